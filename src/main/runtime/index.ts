@@ -54,6 +54,7 @@ export { readApproval } from './turn/askOwner.ts';
 export { knownOfCall } from './turn/knownOfCall.ts';
 export { noteOwnerChanges } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
+export { toolDenier } from './desk/toolDenier.ts';
 export { approvesAllTools, whoIsThere, whyAsked } from './turn/tools/approveTool.ts';
 export { markDraftedWorkflow } from './guards/markDraftedWorkflow.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';

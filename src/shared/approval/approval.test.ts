@@ -1,6 +1,12 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { ApprovalPresentationInput } from './approvalPresentation.ts';
-import { buildApprovalPresentation, formatFriendlyDate, withVendorName } from './index.ts';
+import {
+  buildApprovalPresentation,
+  formatFriendlyDate,
+  moneyOfSmallUnits,
+  timeInWords,
+  withVendorName,
+} from './index.ts';
 
 const quickbooks = { integrationId: 'quickbooks', connectionName: 'Lindqvist Books' };
 const purchase = {
@@ -158,7 +164,7 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
       args: { id: 'p', trigger: { type: 'schedule', schedule: '0 9 * * 1', enabled: true } },
       known: { current: { trigger: 'When you start it' } },
     },
-    { facts: [{ label: 'When it runs', before: 'When you start it', text: 'Mondays at 9:00' }] },
+    { facts: [{ label: 'When it runs', before: 'When you start it', text: 'Mondays at 9:00 AM' }] },
   ],
   [
     'an automation whose payload is a text',
@@ -189,6 +195,19 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     { title: 'Delete page?', facts: [{ label: 'Page', path: ['page_id'] }] },
   ],
   [
+    'where a payment goes, and that it is one',
+    {
+      toolName: 'mcp_1_create_payment',
+      args: { amount: 26840, currency: 'usd', iban: 'DE89370400440532013000' },
+      known: { effect: 'external_write' },
+    },
+    {
+      confirmLabel: 'Create payment',
+      consequence: 'It changes something outside Tavrin, and may move money.',
+      facts: [{ path: ['amount'] }, { path: ['currency'] }, { label: 'Iban', path: ['iban'] }],
+    },
+  ],
+  [
     'a document without a payload',
     { toolName: 'output', args: { kind: 'artifact' } },
     { kind: 'document', document: { name: 'Untitled', type: 'document' } },
@@ -201,6 +220,31 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
 ])('describes %s', (_, input, card) =>
   expect(buildApprovalPresentation({ toolName: '', args: {}, ...input })).toMatchObject(card),
 );
+
+it.each([
+  [26840, 'In cents', { currency: 'usd' }, { amount: 268.4, currency: 'USD' }],
+  [
+    26840,
+    'In the smallest currency unit',
+    { price: { currency_code: 'JPY' } },
+    { amount: 26840, currency: 'JPY' },
+  ],
+  [268, 'In dollars, not cents', { currency: 'usd' }, undefined],
+  [26840, 'In cents', { from: { currency: 'usd' }, to: { currency: 'eur' } }, undefined],
+])('reads %d, told as “%s”, only where that is certain', (value, told, args, money) =>
+  expect(moneyOfSmallUnits(value, told, args)).toEqual(money),
+);
+
+it.each([
+  [{ dateTime: '2027-01-06T09:00:00', timeZone: 'America/New_York' }, 'at 9:00 AM (America/New York)'],
+  [{ timeZone: 'America/New_York', dateTime: '2027-01-06T14:00:00Z' }, 'at 9:00 AM (America/New York)'],
+  [{ dateTime: '2027-01-06T09:00:00', room: 'Hall/2' }, undefined],
+  ['2027-01-06', undefined],
+])('says the time of %j as its place has it', (value, words) => {
+  const told = timeInWords(value);
+  if (words === undefined) expect(told).toBeUndefined();
+  else expect(told).toContain(words);
+});
 
 describe('browser actions', () => {
   const present = (

@@ -76,7 +76,7 @@ export const builtInActs: KnownActs = {
     confirm: 'Accept changes',
     // Each change is told with the document itself at hand.
     without: ['target', 'patch'],
-    tells: () => tell('Why', quote('patch', 'summary')),
+    tells: () => [...tell('New name', quote('patch', 'newName')), ...tell('Why', quote('patch', 'summary'))],
   }),
   patch_document: ({ args, name }) => ({
     title: `Change ${called(name('artifactId'), 'this Word file')}?`,

@@ -59,7 +59,7 @@ export interface ActDecision {
   mayStand: boolean;
   /** He may let a workflow send such messages to the same people from now on. */
   mayRepeat: boolean;
-  /** "Approve all" does not answer the question. */
+  /** "Allow everything" does not answer the question. */
   isForced: boolean;
 }
 

@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '../isRecord.ts';
 import { HOOK_EVENT_WORDS } from '../schemas/hook.ts';
-import { describeCron } from '../workflowSchedule.ts';
+import { scheduleInWords } from '../workflowSchedule.ts';
 import { approvalArgAt, type ArgPath } from './approvalArgs.ts';
 import { tell, type CallToTell, type KnownAct } from './knownAct.ts';
 
@@ -12,8 +12,7 @@ const STEERS = 'It counts from now on, in other chats and runs too.';
 
 const startOf = (payload: (name: string) => string | undefined): string => {
   const cron = payload('cron');
-  if (payload('type') === 'schedule' && cron)
-    return describeCron(cron).replace(/^./, (first) => first.toUpperCase());
+  if (payload('type') === 'schedule' && cron) return scheduleInWords(cron);
   const event = payload('triggerEvent') ?? '';
   return HOOK_EVENT_WORDS[event] ?? 'When you start it';
 };

@@ -11,6 +11,7 @@ import {
   type Presenter,
 } from './approvalPresentation.ts';
 import { STAYS } from './knownAct.ts';
+import { currenciesIn } from './moneyInCall.ts';
 
 const EFFECTS: Partial<Record<SideEffectType, string>> = {
   internal_write: STAYS,
@@ -20,8 +21,13 @@ const EFFECTS: Partial<Record<SideEffectType, string>> = {
   destructive: 'It may delete or replace something for good.',
 };
 
-const effectOf = ({ known }: ApprovalPresentationInput): string =>
-  (known?.effect && EFFECTS[known.effect]) ?? '';
+/** A service may call its payments anything. */
+const MAY_PAY = 'It changes something outside Tavrin, and may move money.';
+
+function effectOf({ known, args }: ApprovalPresentationInput): string {
+  const mayPay = known?.effect === 'external_write' && currenciesIn(args).length > 0;
+  return mayPay ? MAY_PAY : ((known?.effect && EFFECTS[known.effect]) ?? '');
+}
 
 /** A built-in tool, by what is known of it everywhere. */
 export const presentBuiltIn: Presenter = (input) => {

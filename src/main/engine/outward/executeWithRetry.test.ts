@@ -5,7 +5,7 @@ import type { InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
-import { executeWithRetry, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
+import { executeWithRetry } from './executeWithRetry.ts';
 
 useTestDatabase();
 
@@ -112,6 +112,20 @@ test.each([
   ['429 Too many requests', false],
   ['Gmail: request timed out', true],
   ['read ECONNRESET', true],
-])('a tool that reports %j may have acted: %s', (error, expected) =>
-  expect(reportedFailureMayHaveHappened(error)).toBe(expected),
-);
+  ['Gmail: request failed, reason: socket hang up', true],
+  ['Google API error: The operation was aborted.', true],
+  ['Gmail: Premature close', true],
+  ['Error creating bill: QuickBooks could not be reached. It may have been saved all the same.', true],
+])('a tool that reports %j may have acted, and its agent is told so: %s', async (text, mayHaveActed) => {
+  callTool.mockResolvedValue({ content: [{ type: 'text', text }], isError: true });
+  expect(await dispatch({})).toMatchObject(
+    mayHaveActed
+      ? {
+          ok: false,
+          error: text,
+          outcomeUnknown: true,
+          suggestion: expect.stringContaining('may have been done'),
+        }
+      : { ok: true, isError: true },
+  );
+});

@@ -5,6 +5,7 @@ import { createLogger } from '#main/log/index.ts';
 import { classifyError, type ClassifiedError } from '#main/models/index.ts';
 import { MAX_RETRIES, MAX_RETRY_WAIT_MS } from '../constants.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
+import { mcpErrorText } from './resultContent.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 
 const log = createLogger('connection-dispatch');
@@ -13,6 +14,9 @@ const REFUSED_BEFORE_SENDING = new Set(['ToolCallRefusedError', 'ReauthRequiredE
 const REFUSED_BY_SERVER = new Set<unknown>([-32601, -32602]);
 const NOT_TAKEN =
   /econnrefused|enotfound|eai_again|rate.?limit|too many requests|overloaded|service unavailable|not connected|(?:http|status|code)\W{1,3}(?:429|503|529)\b/i;
+/** How a server words it that it stopped waiting for its service, or lost it in the middle of a request. */
+const GIVEN_UP =
+  /\babort|\bterminated\b|premature close|(?:connection|side) (?:was )?(?:closed|lost|reset)|did not answer in time|may have been saved/i;
 
 /** `dispatch_started`: the service may have seen the call. */
 export type DispatchPhase = 'not_dispatched' | 'dispatch_started';
@@ -89,6 +93,12 @@ export async function executeWithRetry(
         call.attached?.enclose(input) ?? input,
         signal,
       );
+      if (isError) {
+        // A server that got no answer itself reports that as a failure of its tool.
+        const reported = mcpErrorText(content);
+        outcomeUnknown ||= reportedFailureMayHaveHappened(reported);
+        if (outcomeUnknown && !call.isIdempotent) return failure(reported);
+      }
       return { ok: true, result: content, isError, ...end() };
     } catch (thrown) {
       if (dispatchPhase === 'dispatch_started') outcomeUnknown ||= mayHaveHappened(thrown);
@@ -131,9 +141,10 @@ function mayHaveHappened(error: unknown): boolean {
 }
 
 /** The same for a failure that the tool itself reports: mostly it knows that nothing was done. */
-export function reportedFailureMayHaveHappened(message: string): boolean {
+function reportedFailureMayHaveHappened(message: string): boolean {
   const error = new Error(message);
-  return classifyError(error, 'mcp').retryable && mayHaveHappened(error);
+  const isOpen = GIVEN_UP.test(message) || classifyError(error, 'mcp').retryable;
+  return isOpen && mayHaveHappened(error);
 }
 
 /** A case of a room's queue is tried once: the queue decides about the next attempt. */

@@ -2,8 +2,7 @@ import { createHash } from 'node:crypto';
 import { createLogger } from '#main/log/index.ts';
 import { RECIPIENT_FIELDS, recipientsIn, redactValue, valuesOf } from '#main/runtime/index.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
-import { type DispatchResult, reportedFailureMayHaveHappened } from './executeWithRetry.ts';
-import { mcpErrorText } from './resultContent.ts';
+import type { DispatchResult } from './executeWithRetry.ts';
 import { addresseeOf } from './sendIdentity.ts';
 import type { PendingSend, SendKey, SendMeta } from './sendRecords.ts';
 
@@ -117,10 +116,7 @@ export const hasSucceeded = (result: DispatchResult): boolean => result.ok && !r
 /** Whether it was done. Undefined where nobody can tell. */
 export function wasDone(result: DispatchResult): boolean | undefined {
   if (hasSucceeded(result)) return true;
-  const isOpen =
-    result.outcomeUnknown === true ||
-    (result.ok && reportedFailureMayHaveHappened(mcpErrorText(result.result)));
-  return isOpen ? undefined : false;
+  return result.outcomeUnknown ? undefined : false;
 }
 
 /** The service has answered. What can't be noted down must not turn that into a failure. */

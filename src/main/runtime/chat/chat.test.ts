@@ -1,8 +1,10 @@
+import { not } from 'drizzle-orm';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   agents,
+  artifacts,
   chatMessages,
   chatSessions,
   getDb,
@@ -11,7 +13,13 @@ import {
   upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
-import { eventBus, hasWorkReadOutside, setProgramFlag, type DomainEvent } from '#main/lib/index.ts';
+import {
+  eventBus,
+  hasWorkReadOutside,
+  isOfIncognitoChat,
+  setProgramFlag,
+  type DomainEvent,
+} from '#main/lib/index.ts';
 import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { type RoomChats, roomChats, type RoomMaterials, roomMaterials } from '#main/contracts/roomTurns.ts';
@@ -167,9 +175,24 @@ test('an incognito chat is listed without its words and remembered only until it
   expect(models.requests).toHaveLength(1);
   const task = { workspaceId: 'w', sessionId: id, incognito: true };
   runWorkbench.writeEvidence({ task, sourceTool: 'fetch_web', content: 'A page' });
+  const letter = { workspaceId: 'w', type: 'document', content: 'I am selling the shop' } as const;
+  const times = { createdAt: timestamp(), lastModified: timestamp() };
+  const letters = ['secret', 'open'].map((name) => ({ ...letter, ...times, id: name, name }));
+  getDb()
+    .insert(artifacts)
+    .values(letters.map((row) => ({ ...row, createdBySessionId: row.id === 'secret' ? id : null })))
+    .run();
+  const found = () =>
+    getDb()
+      .select({ id: artifacts.id })
+      .from(artifacts)
+      .where(not(isOfIncognitoChat(artifacts.createdBySessionId)))
+      .all();
+  expect(found()).toEqual([{ id: 'open' }]);
   await deleteChatSession(id);
   expect(incognitoChatStore.has(id)).toBe(false);
   expect(runWorkbench.listEvidence(task)).toEqual([]);
+  expect(found()).toEqual([{ id: 'open' }]);
 });
 
 test('lists the owner’s own chats, newest first', () => {

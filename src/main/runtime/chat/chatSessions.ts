@@ -10,7 +10,13 @@ import {
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
-import { eventBus, getProgramFlag, hasWorkReadOutside, markWork } from '#main/lib/index.ts';
+import {
+  eventBus,
+  getProgramFlag,
+  hasWorkReadOutside,
+  keepDocumentsClosed,
+  markWork,
+} from '#main/lib/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
@@ -183,6 +189,7 @@ export async function deleteChatSession(id: string): Promise<void> {
       .run();
     if (!session) return;
     recordDeletion(session);
+    if (session.incognito) keepDocumentsClosed(id);
     runWorkbench.deleteEvidence([id]);
     getDb().delete(chatSessions).where(eq(chatSessions.id, id)).run();
   });

@@ -365,11 +365,12 @@ test('connections are told with their tools, and a room sees only its own', asyn
   const catalog: FullCatalogEntry[] = [
     { connectionId: 'books', connectionName: 'Books', purpose: 'Invoices', tools: ['find', 'add'] },
     { connectionId: 'mail', connectionName: 'Mail', purpose: '', tools: ['send'] },
+    { connectionId: 'home', connectionName: 'Mail at home', purpose: '', tools: ['send'] },
   ];
   vi.spyOn(mcpBridge, 'getConnectionIdsByActivationMode').mockReturnValue({
     alwaysIds: [],
     whenRelevantIds: ['books'],
-    manualIds: ['mail'],
+    manualIds: ['mail', 'home'],
   });
   vi.spyOn(mcpBridge, 'getFullCatalog').mockImplementation((wanted) =>
     catalog.filter(({ connectionId }) => wanted.includes(connectionId)),
@@ -385,10 +386,14 @@ test('connections are told with their tools, and a room sees only its own', asyn
   expect(desk.connections.partition).toEqual({
     alwaysIds: [],
     whenRelevantIds: ['books'],
-    manualIds: ['mail'],
+    manualIds: ['mail', 'home'],
   });
   expect(systemPrompt).toContain(
-    '\n- Books: Invoices\n  with `activate_tools` also: add\n- Mail\n  with `activate_tools` also: send',
+    [
+      '\n- Books: Invoices\n  with `activate_tools` also: add',
+      '- Mail\n  its tools begin with mcp_mail_\n  with `activate_tools` also: send',
+      '- Mail at home\n  its tools begin with mcp_home_\n  with `activate_tools` also: send',
+    ].join('\n'),
   );
 
   const access = { connectionIds: new Set(['mail']), entityIds: {} };
@@ -513,7 +518,8 @@ test('a chat is told once what there is to look into, and not what an incognito 
     folder: 'Staff',
     fileMtime: '2025-03-12T09:00:00Z',
   });
-  addFile('orders', '| Day | Total |\n| --- | --- |\n| 1 | 2 |', {
+  const orders = ['Blue Harbor | B', '--- | ---', '2026 | ', 'Day | Total', '1 | 2', '2 | 4', '3 | 6'];
+  addFile('orders', orders.map((cells) => `| ${cells} |`).join('\n'), {
     title: 'Orders',
     sourcePath: 'Orders.xlsx',
   });

@@ -1,6 +1,7 @@
 import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { createLogger } from '#main/log/index.ts';
+import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import type { Desk } from '#shared/tools/index.ts';
 import type { TurnConnections } from '../context/offer/turnConnections.ts';
 import { MAX_AUTO_TOOLS } from '../limits.ts';
@@ -10,6 +11,9 @@ const log = createLogger('agent-runtime');
 
 /** Characters of tool descriptions that fit on a desk whole. An owner with mail, books and files stays below. */
 const ROOM_FOR_ALL = 28_000;
+
+/** The same for what a run may have to open of the hits that its plan's search gives. */
+const ROOM_FOR_READS = 3000;
 
 /** Work that reads what the owner has connected as it goes. Plans name their tools, and a planner describes them. */
 const FREE_WORK: ReadonlySet<Desk> = new Set([
@@ -65,6 +69,13 @@ export async function chooseConnectionTools(choice: Choice): Promise<OfferedConn
       .map(({ tool }) => tool),
     'always',
   );
+
+  if (desks.includes('run')) {
+    for (const id of ids) {
+      const reads = toolsOf([id]).filter(({ contract }) => isReadOnlySideEffect(contract.sideEffects));
+      if (reads.some(isNamed) && sizeOf(reads) <= ROOM_FOR_READS) choose(reads, 'smart');
+    }
+  }
 
   const relevant = toolsOf(whenRelevantIds);
   const isFree = desks.some((desk) => FREE_WORK.has(desk));

@@ -16,7 +16,12 @@ import { toolDenier } from './toolDenier.ts';
 useTestDatabase();
 
 const tool = (name: string, size = 10): CachedTool =>
-  ({ name, description: 'x'.repeat(size), inputSchema: {} }) as unknown as CachedTool;
+  ({
+    name,
+    description: 'x'.repeat(size),
+    inputSchema: {},
+    contract: { sideEffects: name.endsWith('_send') ? 'external_send' : 'external_read' },
+  }) as unknown as CachedTool;
 let ofMail: CachedTool[];
 
 beforeAll(() => {
@@ -26,7 +31,7 @@ beforeAll(() => {
 });
 
 beforeEach(() => {
-  ofMail = [tool('mcp_mail_gmail_search'), tool('mcp_mail_gmail_send')];
+  ofMail = ['search', 'send', 'read_thread'].map((name) => tool(`mcp_mail_gmail_${name}`));
   getDb()
     .insert(connections)
     .values({
@@ -101,7 +106,7 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
   [
     'a run with a plan',
     { type: 'playbook-step', compiledSteps: [{ id: 's', title: 's', toolName: 'mcp_mail_gmail_search' }] },
-    'mcp_mail_gmail_search update_plan search_workspace',
+    'mcp_mail_gmail_search mcp_mail_gmail_read_thread update_plan search_workspace',
     'mcp_mail_gmail_send web_search edit run_playbook',
   ],
   [

@@ -73,7 +73,7 @@ export function PanelCard({
       className={cn(
         '@container max-w-[44rem] scroll-mt-2 pb-0 text-ui',
         isInDialog && 'max-w-none border-0 bg-transparent p-0 [&>header]:pr-8',
-        isRow && 'border-0 bg-transparent p-0',
+        isRow && 'border-0 bg-transparent p-0 [clip-path:inset(-0.5rem_-1rem)]',
         className,
       )}
     >
@@ -84,6 +84,8 @@ export function PanelCard({
           'sticky -bottom-0.5 z-1 -mx-4 mt-4 rounded-b-3 border-t border-line-2 bg-well px-4 py-3',
           isInDialog && 'bottom-0 mx-0 -mb-4.5 rounded-none border-line bg-raised px-0 pb-4.5',
           isRow && 'mx-0 mt-3 -mb-2 rounded-none border-t-0 bg-sheet px-0 py-2',
+          // The text goes on under the answers, and not once more below them.
+          isRow && 'after:absolute after:inset-x-0 after:top-full after:h-8 after:bg-sheet',
           // It would lie over the choices of a question that is only half in view.
           isRow && flag === 'Question' && 'static',
         )}
@@ -94,7 +96,7 @@ export function PanelCard({
             <ArrowDown />
           </Button>
         )}
-        {lead && <p className="mb-2 text-small text-ink-3">{lead}</p>}
+        {lead && <div className="mb-2 text-small text-ink-3">{lead}</div>}
         <div className="flex flex-wrap items-center gap-2">
           {!isOwnForm && !isInDialog && !isRow && (
             // Only a conversation has a margin for it.

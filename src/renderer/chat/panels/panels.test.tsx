@@ -58,13 +58,7 @@ describe('answers', () => {
     ],
     ['a confirmation', 'confirmation', { question: 'Sure?' }, 'Confirm', { confirmed: true }],
     ['a refused confirmation', 'confirmation', { question: 'Sure?', cancelLabel: 'No' }, 'No', null],
-    [
-      'an approved call',
-      'tool_approval',
-      { toolName: 'save', args: {} },
-      'Approve request',
-      { action: 'approve' },
-    ],
+    ['an approved call', 'tool_approval', { toolName: 'save', args: {} }, 'Save', { action: 'approve' }],
     ['a declined call', 'tool_approval', { toolName: 'save', args: {} }, 'Not now', null],
     [
       'a credential',
@@ -235,14 +229,31 @@ describe('a tool call', () => {
     await field('To').fill('marta@a.example');
     await screen.getByRole('checkbox', { name: 'Note / Urgent' }).click();
     await field('Copies').fill('2x');
-    await expect.element(button('Approve request')).toBeDisabled();
+    await expect.element(button('Send')).toBeDisabled();
     await field('Copies').fill('3');
     // It would approve the call as the agent has written it.
-    await expect.element(button('Approve all for this answer')).not.toBeInTheDocument();
-    await button('Approve request').click();
+    await expect.element(button('Allow everything in this answer')).not.toBeInTheDocument();
+    await button('Send').click();
     expect(onSubmit.mock.calls).toEqual([
       [{ action: 'approve', editedArgs: { to: 'marta@a.example', copies: 3, note: '{"urgent":true}' } }],
     ]);
+  });
+
+  it('shows guests, rows and amounts as a person reads them', async () => {
+    const { screen } = await open('tool_approval', {
+      toolName: 'mcp_1_create_invoice',
+      known: { numbers: { 'items.price': 'In cents' } },
+      args: {
+        currency: 'usd',
+        guests: [{ email: 'ann@a.example' }, { emailAddress: { address: 'jo@b.example', name: 'Jo' } }],
+        items: [
+          { what: 'Sign', price: 125000 },
+          { what: 'Fitting', price: 9000 },
+        ],
+      },
+    });
+    await expect.element(screen.getByRole('row').nth(1)).toMatchTextContent(/Sign.*\$1,250\.00/);
+    await expect.element(screen.getByText('Jo jo@b.example')).toBeVisible();
   });
 
   it('goes out as it was written once the changes are undone', async () => {
@@ -250,7 +261,7 @@ describe('a tool call', () => {
     await button('Edit').click();
     await field('To').fill('');
     await button('Undo changes').click();
-    await button('Approve request').click();
+    await button('Send').click();
     expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
   });
 
@@ -298,9 +309,9 @@ describe('a tool call', () => {
   it('that must be answered by hand offers no approval of all', async () => {
     const forced = await open('tool_approval', { ...call(), forceConfirm: true });
     await expect.element(forced.button('Not now')).toBeVisible();
-    expect(forced.button('Approve all for this answer').elements()).toEqual([]);
+    expect(forced.button('Allow everything in this answer').elements()).toEqual([]);
     const free = await open('tool_approval', call());
-    await free.button('Approve all for this answer').click();
+    await free.button('Allow everything in this answer').click();
     expect(free.onApproveAll).toHaveBeenCalledOnce();
   });
 
@@ -328,7 +339,7 @@ describe('a tool call', () => {
       await field('Body').click();
       await userEvent.keyboard('{Control>}a{/Control}');
       await userEvent.keyboard(typed.replaceAll('[', '[['));
-      await button('Approve request').click();
+      await button('Send').click();
       expect(onSubmit.mock.calls).toEqual([
         [{ action: 'approve', editedArgs: { to: 'ines@a.example', body: typed } }],
       ]);

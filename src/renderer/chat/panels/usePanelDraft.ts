@@ -1,4 +1,6 @@
 import { useEffect, useState, type Dispatch, type SetStateAction } from 'react';
+import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { draftKey, keepUnsent, readUnsent } from '#renderer/shell/unsentWork.ts';
 
 const drafts = new WeakMap<object, unknown>();
 
@@ -6,7 +8,7 @@ const questions = new Map<string, Record<string, unknown>>();
 const ids = new WeakMap<object, string>();
 const kept = new WeakSet<object>();
 
-const keyOf = (inputId: string) => `panel-draft:${inputId}`;
+const keyOf = (inputId: string) => draftKey(useUIStore.getState().activeProjectId, `question:${inputId}`);
 
 /**
  * The properties of a question as they were first shown. Lists that are read anew bring equal copies, and what was
@@ -28,7 +30,7 @@ export function asFirstShown(
 
 function storedDraft(props: object): { draft: unknown } | undefined {
   const inputId = ids.get(props);
-  const stored: unknown = JSON.parse((inputId && sessionStorage.getItem(keyOf(inputId))) || 'null');
+  const stored: unknown = JSON.parse((inputId && readUnsent(keyOf(inputId))) || 'null');
   const { asked, draft } = (stored ?? {}) as { asked?: unknown; draft?: unknown };
   // One id may come to ask something else.
   return asked === JSON.stringify(props) ? { draft } : undefined;
@@ -37,15 +39,11 @@ function storedDraft(props: object): { draft: unknown } | undefined {
 function storeDraft(props: object, draft: unknown): void {
   const inputId = ids.get(props);
   if (!inputId || !kept.has(props)) return;
-  try {
-    sessionStorage.setItem(keyOf(inputId), JSON.stringify({ asked: JSON.stringify(props), draft }));
-  } catch {
-    // It is still on the screen, and can be sent.
-  }
+  keepUnsent(keyOf(inputId), JSON.stringify({ asked: JSON.stringify(props), draft }));
 }
 
 /** Once a question is answered. */
-export const forgetPanelDraft = (inputId: string): void => sessionStorage.removeItem(keyOf(inputId));
+export const forgetPanelDraft = (inputId: string): void => keepUnsent(keyOf(inputId), undefined);
 
 /**
  * What the owner has entered so far. A panel whose answer could not be sent is shown anew with the same

@@ -10,10 +10,16 @@ export function integrationsLayer({ desk }: PromptDraft): string {
   if (catalog.length === 0) return '';
   const atHand = new Set(desk.connectionTools.map(({ tool }) => tool.name));
   const canActivate = desk.tools.some(({ name }) => name === 'activate_tools');
-  const lines = catalog.map(({ connectionId, connectionName, purpose, tools }: FullCatalogEntry) => {
+  const lines = catalog.map((entry: FullCatalogEntry) => {
+    const { connectionId, connectionName, purpose, tools } = entry;
+    // Of two accounts at one service, each has the same tools.
+    const hasTwin = catalog.some(
+      (other) => other !== entry && other.tools.some((name) => tools.includes(name)),
+    );
     const others = tools.filter((name) => !atHand.has(qualifiedToolName(connectionId, name)));
     return [
       `- ${connectionName}${purpose && `: ${purpose}`}`,
+      hasTwin && `  its tools begin with ${qualifiedToolName(connectionId, '')}`,
       canActivate && others.length > 0 && `  with \`activate_tools\` also: ${others.join(', ')}`,
     ]
       .filter(Boolean)

@@ -97,10 +97,20 @@ export function guidelinesLayer(draft: PromptDraft, part: Part): string {
   return budget.fit(joinBlocks(heading, blocks().filter(isNew), cap), cap);
 }
 
-/** The documents that the message is about: short ones, and for agents that cannot read on demand the start of each. */
+/**
+ * The documents that the message is about: short ones, and for agents that cannot read on demand the start of each. One
+ * that the message quotes whole, as a standing job's does, is there already.
+ */
 export function relevantDocumentsLayer(draft: PromptDraft): string {
   const { budget, items, isNew } = draft;
-  const documents = draft.material.documents.filter((document) => isDocumentShown(draft, document));
+  const { message } = draft.request;
+  const isQuoted = (document: TurnDocument) =>
+    documentText(document)
+      .split('\n')
+      .every((line) => message.includes(line));
+  const documents = draft.material.documents.filter(
+    (document) => isDocumentShown(draft, document) && !isQuoted(document),
+  );
   for (const { name, score } of documents) {
     items.push({ kind: 'artifact', name, activation: 'smart', ...(score !== undefined && { score }) });
   }

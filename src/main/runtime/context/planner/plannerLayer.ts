@@ -30,7 +30,7 @@ The owner describes recurring work. You turn it into a plan that an agent carrie
 - What reaches other people, costs money or cannot be undone comes last, and waits for an approval unless the owner has said that it may go out by itself.
 - Use what the owner named. Never invent an address, a channel or a limit.
 - "Every morning" means a working hour.
-- A workflow never enters anything in the books and never pays. For that there are the rooms under Team: one with the owner's accounting service reads receipts, and enters each after their yes. Say so before you plan.
+- A workflow never enters anything in the books and never pays. For that there are rooms: one with the owner's accounting service reads receipts, and enters each after their yes. Say so before you plan.
 
 When the owner changes their mind, change only what they mean. When a step fails twice for the same reason, tell the owner what stands in the way and offer a choice.`;
 

@@ -10,16 +10,26 @@ import { Addresses } from './ReadValue.tsx';
 
 const given = (value: unknown, otherwise: string): string => (typeof value === 'string' ? value : otherwise);
 
+/** What is asked after a longer text stands above it: at its end it would lie under the answers. */
+const ASKED_AT_END = /^(?<told>[^]*\S)\s*\n\n(?<asked>[^\n]{1,120}\?)\s*$/;
+
 /** One act that the owner says yes or no to. */
 export function ConfirmationPanel({ props, variant, onSubmit, onCancel, scope }: PanelProps) {
   const isDestructive = props.destructive === true;
   const isLiteral = props.plainText === true;
-  const text = given(props.description, given(props.question, ''));
-  const reply = isLiteral ? replyToSend(text) : undefined;
+  const whole = given(props.description, given(props.question, ''));
+  const reply = isLiteral ? replyToSend(whole) : undefined;
+  const isSplit = !isLiteral && props.title === undefined;
+  const { told: text = whole, asked = 'Confirm' } = (isSplit && ASKED_AT_END.exec(whole)?.groups) || {};
   // A question of one line needs no other title.
   const isTitle =
-    props.title === undefined && !reply && text !== '' && text.length <= 120 && !text.includes('\n');
-  const title = given(props.title, reply?.question ?? (isTitle ? text : 'Confirm'));
+    props.title === undefined &&
+    !reply &&
+    text === whole &&
+    text !== '' &&
+    text.length <= 120 &&
+    !text.includes('\n');
+  const title = given(props.title, reply?.question ?? (isTitle ? text : asked));
   const confirmLabel = given(props.confirmLabel, reply ? 'Send email' : 'Confirm');
   const cancelLabel = given(props.cancelLabel, reply ? 'Not now' : 'Cancel');
 

@@ -3,7 +3,9 @@ import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { parseApprovalJsonText, type ArgPath } from '#shared/approval/index.ts';
-import { isLongText, Members } from './Fact.tsx';
+import { Members } from './Fact.tsx';
+import { isLongText } from './listsOfCall.ts';
+import { NumberMeaning } from './NumberValue.tsx';
 
 export interface FieldEvents {
   onChange: (path: ArgPath, value: unknown) => void;
@@ -103,21 +105,24 @@ function NumberField({ value, path, label, onChange, onValidityChange }: NumberF
   if (typed.value !== value) setTyped({ text: String(value), value });
   const isValid = Number.isFinite(readNumber(typed.text));
   return (
-    <Input
-      size="sm"
-      inputMode="decimal"
-      aria-label={label}
-      aria-invalid={!isValid}
-      value={typed.text}
-      onChange={(event) => {
-        const text = event.target.value;
-        const number = readNumber(text);
-        const valid = Number.isFinite(number);
-        setTyped({ text, value: valid ? number : value });
-        onValidityChange(path, valid);
-        if (valid) onChange(path, number);
-      }}
-      className="w-40"
-    />
+    <>
+      <Input
+        size="sm"
+        inputMode="decimal"
+        aria-label={label}
+        aria-invalid={!isValid}
+        value={typed.text}
+        onChange={(event) => {
+          const text = event.target.value;
+          const number = readNumber(text);
+          const valid = Number.isFinite(number);
+          setTyped({ text, value: valid ? number : value });
+          onValidityChange(path, valid);
+          if (valid) onChange(path, number);
+        }}
+        className="w-40"
+      />{' '}
+      <NumberMeaning value={value} path={path} />
+    </>
   );
 }

@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
-import { isForMachines, labelFor, parseApprovalJsonText } from '#shared/approval/index.ts';
+import { labelFor, parseApprovalJsonText, timeInWords } from '#shared/approval/index.ts';
+import { isLongText, linesOf, readableSteps } from './listsOfCall.ts';
 
 interface FactProps {
   label: string;
@@ -19,16 +20,9 @@ export const Fact = ({ label, isHidden = false, isWide = false, children }: Fact
   </div>
 );
 
-export const isLongText = (text: string): boolean => text.length > 120 || text.includes('\n');
-
-/** Such as the guests of an event. */
-export const isAddressList = (value: unknown): value is string[] =>
-  Array.isArray(value) &&
-  value.length > 0 &&
-  value.every((item) => typeof item === 'string' && item.includes('@') && !isLongText(item));
-
 export const fitsOneLine = (value: unknown): boolean =>
-  isAddressList(value) ||
+  timeInWords(value) !== undefined ||
+  linesOf(value) !== undefined ||
   (typeof value === 'string'
     ? !isLongText(value) && !parseApprovalJsonText(value)
     : value === null || typeof value !== 'object' || Object.keys(value).length === 0);
@@ -59,13 +53,6 @@ export function Members({ value, depth, children }: MembersProps) {
       })}
     </dl>
   );
-}
-
-/** Without ids and checksums, where there is anything else. */
-function readableSteps(value: object): (string | number)[] {
-  const steps = Object.keys(value).map((key) => (Array.isArray(value) ? Number(key) : key));
-  const readable = steps.filter((step) => !isForMachines((value as Record<string, unknown>)[step]));
-  return readable.length > 0 ? readable : steps;
 }
 
 const Note = ({ text }: { text: string }) => <p className="text-small text-ink-3">{text}</p>;

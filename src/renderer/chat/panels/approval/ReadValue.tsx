@@ -1,8 +1,11 @@
+import type { ReactNode } from 'react';
 import { ExactText } from '#renderer/ui/ExactText.tsx';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { cn } from '#renderer/ui/cn.ts';
-import { parseApprovalJsonText } from '#shared/approval/index.ts';
-import { isAddressList, isLongText, Members } from './Fact.tsx';
+import { labelFor, parseApprovalJsonText, timeInWords, type ArgPath } from '#shared/approval/index.ts';
+import { Members } from './Fact.tsx';
+import { columnsOf, isLongText, linesOf } from './listsOfCall.ts';
+import { NumberValue } from './NumberValue.tsx';
 
 export interface TextLook {
   /** Written to somebody outside. */
@@ -14,20 +17,42 @@ interface ReadValueProps extends TextLook {
   value: unknown;
   label: string;
   depth?: number;
+  /** Where it stands among the arguments. */
+  path?: ArgPath | undefined;
   /** What is written, however short: it stands for itself. */
   isWords?: boolean;
 }
 
+const WHOLE: ArgPath = [];
+
 /** One value of a request, to be read. */
-export function ReadValue({ value, label, depth = 0, isWords = false, ...look }: ReadValueProps) {
+export function ReadValue({
+  value,
+  label,
+  depth = 0,
+  path = WHOLE,
+  isWords = false,
+  ...look
+}: ReadValueProps) {
   if (value === null || value === undefined) return <span className="text-ink-3">Not set</span>;
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  if (typeof value === 'number') return <NumberValue value={value} path={path} />;
+  const time = isWords ? undefined : timeInWords(value);
+  if (time) return time;
   const structure = typeof value === 'string' ? parseApprovalJsonText(value) : value;
   if (typeof structure === 'object' && structure !== null && !look.isCode) {
-    if (isAddressList(structure)) return <Addresses text={structure.join(', ')} />;
+    const lines = linesOf(structure);
+    // The items of one request keep their places.
+    // eslint-disable-next-line react/no-array-index-key
+    if (lines) return lines.map((line, place) => <Addresses key={place} text={line} isLine />);
+    const read = (member: unknown, step: string | number) => (
+      <ReadValue value={member} label={labelFor(step)} depth={depth + 1} path={[...path, step]} {...look} />
+    );
+    const columns = columnsOf(structure);
+    if (columns) return <Rows rows={structure as Record<string, unknown>[]} {...{ columns, read, label }} />;
     return (
       <Members value={structure} depth={depth}>
-        {(member, _, name) => <ReadValue value={member} label={name} depth={depth + 1} {...look} />}
+        {read}
       </Members>
     );
   }
@@ -39,6 +64,41 @@ export function ReadValue({ value, label, depth = 0, isWords = false, ...look }:
     <Addresses text={text} />
   );
 }
+
+interface RowsProps {
+  rows: readonly Record<string, unknown>[];
+  columns: readonly string[];
+  label: string;
+  read: (value: unknown, column: string) => ReactNode;
+}
+
+/** Many things of one kind, which are compared with each other. */
+const Rows = ({ rows, columns, label, read }: RowsProps) => (
+  <table aria-label={label} className="w-full rounded-2 bg-sheet text-left">
+    <thead className="text-small text-ink-3">
+      <tr>
+        {columns.map((column) => (
+          <th key={column} scope="col" className="border border-line px-2 py-0.5 font-normal">
+            {labelFor(column)}
+          </th>
+        ))}
+      </tr>
+    </thead>
+    <tbody>
+      {rows.map((row, place) => (
+        // The rows of one request keep their places.
+        // eslint-disable-next-line react/no-array-index-key
+        <tr key={place}>
+          {columns.map((column) => (
+            <td key={column} className="border border-line px-2 py-0.5 align-baseline wrap-anywhere">
+              {row[column] != null && read(row[column], column)}
+            </td>
+          ))}
+        </tr>
+      ))}
+    </tbody>
+  </table>
+);
 
 const MOST_LINES = 12;
 const MOST_CHARS = 600;
@@ -83,10 +143,10 @@ const NAMED = /^(?<name>[^<>]*[^<>\s])\s*<(?<address>[^<>\s]+@[^<>\s]+)>$/;
 const UNUSUAL = /[^\x20-\x7e]/u;
 
 /** Every recipient in full and on a line of its own. A text that is no list of addresses stays as it is. */
-export function Addresses({ text }: { text: string }) {
-  const parts = text.split(/,\s+/);
+export function Addresses({ text, isLine = false }: { text: string; isLine?: boolean }) {
+  const parts = isLine ? [text] : text.split(/,\s+/);
   if (!parts.every((part) => part.includes('@'))) {
-    return <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>;
+    return <span className={cn('wrap-anywhere whitespace-pre-wrap', isLine && 'block')}>{text}</span>;
   }
   return parts.map((part, index) => {
     const { name, address = part } = NAMED.exec(part)?.groups ?? {};

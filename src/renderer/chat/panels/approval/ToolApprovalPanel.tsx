@@ -10,6 +10,7 @@ import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { ApprovalBody } from './ApprovalBody.tsx';
 import { approvalPresentationContext } from './approvalPresentationContext.ts';
+import { RequestOfNumbersContext } from './NumberValue.tsx';
 import { useDocumentEdit } from './useDocumentEdit.ts';
 import { useEditedRequest } from './useEditedRequest.ts';
 import { useEditorSuggestion } from './useEditorSuggestion.ts';
@@ -35,6 +36,11 @@ export function ToolApprovalPanel({
   const edit = useDocumentEdit(toolName, args);
   const reason = textOf(props.reason);
   const allowable = AllowableSchema.safeParse(props.allowable).data;
+
+  const people = isChanged ? 'exactly these people' : allowable?.people.join(' and ');
+  const allows = allowable
+    ? `Let “${allowable.workflow}” write to ${people} from now on without asking`
+    : props.standingAllowed === true && 'Let this room do this from now on without asking';
 
   const approve = () =>
     onSubmit({
@@ -77,6 +83,20 @@ export function ToolApprovalPanel({
         )
       }
       hint={variant !== 'workbench' && scope === 'chat' && <ChangesHint cancelLabel="Not now" />}
+      lead={
+        allows && (
+          // With the answers, of which it is a part: under a long request it would be overlooked.
+          <>
+            <Checkbox label={allows} checked={standing} onCheckedChange={setStanding} />
+            {allowable && standing && (
+              <p className="mt-0.5 ml-6">
+                You will not see those messages before they go out. Anybody else still asks you. You can take
+                this back under Settings › Connections.
+              </p>
+            )}
+          </>
+        )
+      }
       actions={
         <>
           <AnswerButton variant="go" disabled={!request.isSendable} onClick={approve}>
@@ -86,7 +106,7 @@ export function ToolApprovalPanel({
           {/* It approves the requests as the agent has written them. */}
           {onApproveAll && props.forceConfirm !== true && !isChanged && !isEditing && (
             <AnswerButton variant="quiet" onClick={onApproveAll} className="order-1 ml-auto">
-              {scope === 'chat' ? 'Approve all for this answer' : `Approve all in this ${scope}`}
+              Allow everything in this {scope === 'chat' ? 'answer' : scope}
             </AnswerButton>
           )}
         </>
@@ -94,7 +114,9 @@ export function ToolApprovalPanel({
     >
       {reason && <Reason title={textOf(props.workflowApprovalTitle)} reason={reason} />}
       {!isChanged && <NewPeople people={context.known?.newPeople ?? []} />}
-      <ApprovalBody {...{ card, request, edit }} />
+      <RequestOfNumbersContext value={{ args, told: context.known?.numbers ?? {} }}>
+        <ApprovalBody {...{ card, request, edit }} />
+      </RequestOfNumbersContext>
       {isChanged && (
         <p className="flex flex-wrap items-center gap-x-1 text-small text-ink-2">
           You changed this request. What you see is what will be sent.
@@ -102,26 +124,6 @@ export function ToolApprovalPanel({
             Undo changes
           </Button>
         </p>
-      )}
-      {props.standingAllowed === true && (
-        <Checkbox
-          label="Let this room do this from now on without asking"
-          checked={standing}
-          onCheckedChange={setStanding}
-        />
-      )}
-      {allowable && (
-        <div>
-          <Checkbox
-            label={`Let “${allowable.workflow}” write to ${isChanged ? 'exactly these people' : allowable.people.join(' and ')} from now on without asking`}
-            checked={standing}
-            onCheckedChange={setStanding}
-          />
-          <p className="mt-0.5 ml-6 text-small text-ink-2">
-            You will not see those messages before they go out. Anybody else still asks you. You can take this
-            back under Settings › Connections.
-          </p>
-        </div>
       )}
     </PanelCard>
   );
