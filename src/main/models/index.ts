@@ -71,7 +71,7 @@ export {
 } from './organization/desktopReporter.ts';
 export { registerBackgroundJob } from './organization/backgroundJobs.ts';
 export { classifyCompileError, type CompileErrorClass, type CompileHint } from './policy/compileModel.ts';
-export { hasOwnKey, isRoutable, signInRequired } from './policy/isRoutable.ts';
+export { canReachModels, hasOwnKey, isRoutable, signInRequired } from './policy/isRoutable.ts';
 export { isAnyRunPrivate, isPrivateRun, markRunPrivate, privateRuns } from './policy/privateRuns.ts';
 export {
   modelSupportsThinking,

@@ -11,6 +11,8 @@ import {
 import { useState } from 'react';
 import { Link } from 'react-router';
 import { toast } from 'sonner';
+import type { inferRouterOutputs } from '@trpc/server';
+import type { AppRouter } from '#main/router/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
@@ -29,6 +31,8 @@ import { firstMissingRequiredField } from './setup/fieldValues.ts';
 import { SetupDialog } from './setup/SetupDialog.tsx';
 import { DeviceCodeNotice } from './setup/signInParts.tsx';
 import { useConnectionSetup } from './setup/useConnectionSetup.ts';
+
+type ConnectionUses = inferRouterOutputs<AppRouter>['connections']['usesOf'];
 
 const INBOX_FORGETS =
   ' The Inbox forgets the email that it read from this account, with its cards, your drafts and your ranking. To renew the sign-in, reconnect instead.';
@@ -52,6 +56,7 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
     onError: toastError,
     onSettled: () => utils.connections.list.invalidate(),
   });
+  const uses = api.connections.usesOf.useQuery({ id }, { enabled: shown === 'removal', staleTime: 0 });
   const remove = api.connections.delete.useMutation(telling(`${name} removed`));
   const update = api.connections.updateToLatest.useMutation(telling(`${name} updated`));
 
@@ -145,6 +150,8 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
         open={shown === 'removal'}
         onOpenChange={close}
         title={`Remove ${name}?`}
+        // Nobody should remove it before it can be said what stands still then.
+        disabled={uses.isLoading}
         description={
           entry.oauth?.revokeUrl
             ? `This also ends the access that you granted at ${entry.name}. Nothing in your account there is deleted.${entry.id === 'google-workspace' ? INBOX_FORGETS : ''}`
@@ -154,8 +161,41 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
         variant="danger"
         pending={remove.isPending}
         onConfirm={() => remove.mutate({ id })}
-      />
+      >
+        {uses.data && <StandsStill uses={uses.data} />}
+      </ConfirmDialog>
     </li>
+  );
+}
+
+const MOST_NAMED = 5;
+
+/** What of the owner's work needs the connection. */
+function StandsStill({ uses }: { uses: ConnectionUses }) {
+  const groups = [
+    ['Workflows', uses.workflows],
+    ['Rooms', uses.rooms],
+    ['Jobs of rooms', uses.jobs],
+  ] as const;
+  if (groups.every(([, names]) => names.length === 0)) return null;
+  return (
+    <div className="mt-3 rounded-2 bg-well px-3 py-2.5 text-ui">
+      <p className="font-medium">This work needs it and stops:</p>
+      <dl className="mt-1 grid gap-1">
+        {groups.map(
+          ([label, names]) =>
+            names.length > 0 && (
+              <div key={label} className="wrap-anywhere">
+                <dt className="inline text-ink-2">{label}: </dt>
+                <dd className="inline">
+                  {names.slice(0, MOST_NAMED).join(', ')}
+                  {names.length > MOST_NAMED && ` and ${names.length - MOST_NAMED} more`}
+                </dd>
+              </div>
+            ),
+        )}
+      </dl>
+    </div>
   );
 }
 

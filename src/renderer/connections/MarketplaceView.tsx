@@ -6,12 +6,12 @@ import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
-import { isRemoteIntegration, type CatalogEntry } from '#shared/integrationTemplate.ts';
+import type { CatalogEntry } from '#shared/integrationTemplate.ts';
 import { IntegrationIconBox } from './IntegrationIconBox.tsx';
 import { isOfEntry, searchCatalog, useCatalog, useConnections } from './queries.ts';
 import { fieldsOf } from './setup/fieldValues.ts';
 import { InstallDialog } from './setup/SetupDialog.tsx';
-import { useConnectionSetup, usesDeviceCode } from './setup/useConnectionSetup.ts';
+import { canSignIn, useConnectionSetup, usesDeviceCode } from './setup/useConnectionSetup.ts';
 
 interface MarketplaceViewProps {
   /** The only entries that are offered. */
@@ -54,7 +54,7 @@ function EntryCard({ entry, isInstalled }: { entry: CatalogEntry; isInstalled: b
   const [isAsking, setAsking] = useState(false);
 
   function handleInstallClick() {
-    const signsInAtOnce = isRemoteIntegration(entry) || (entry.hasEmbeddedOAuth && !usesDeviceCode(entry));
+    const signsInAtOnce = canSignIn(entry) && !entry.serverAuth && !usesDeviceCode(entry);
     if (signsInAtOnce) void setup.signIn({ entry });
     // The dialog shows a device code, and asks for the owner's own client.
     else if (entry.oauth || fieldsOf(entry).length > 0 || entry.trust === 'community') setAsking(true);

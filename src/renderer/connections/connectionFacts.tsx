@@ -6,6 +6,7 @@ import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
+import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 import type { Connection } from '#shared/schemas/connection.ts';
 import { counted } from './queries.ts';
 
@@ -38,7 +39,6 @@ export function ConnectionStats({ connectionId }: OfConnection) {
     <span>
       {counted(data.totalCalls, 'call')}
       {data.errors > 0 && <span className="text-failed-ink"> · {counted(data.errors, 'error')}</span>}
-      {` · avg ${data.avgLatencyMs}ms`}
     </span>
   );
 }
@@ -78,7 +78,7 @@ export function AuditLogPanel({ connectionId, onClose }: OfConnection & { onClos
             <p className="flex items-baseline justify-between gap-3">
               <b>{eventType}</b>
               <time dateTime={createdAt} className="text-small text-ink-3">
-                {new Date(createdAt).toLocaleString()}
+                {dateAndTime(createdAt)}
               </time>
             </p>
             {details && <p className="text-ink-2 wrap-anywhere">{details}</p>}

@@ -94,8 +94,10 @@ test.each([
 );
 
 test.each([pages, catalog[3]!])('$name is removed only when the owner confirms it', async (of) => {
-  const { sent } = await open([row(of)], { delete: () => null });
+  const uses = { workflows: ['Weekly orders'], rooms: ['Inbox'], jobs: [] };
+  const { sent } = await open([row(of)], { delete: () => null, usesOf: () => uses });
   await choose(of.name, 'Remove');
+  await see('Weekly orders');
   await press('Cancel');
   await choose(of.name, 'Remove');
   expect(sent('delete')).toEqual([]);

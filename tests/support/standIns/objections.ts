@@ -41,7 +41,11 @@ function objectToAnthropic({ model, thinking, tools, ...body }: Json): string | 
   return undefined;
 }
 
-function objectToOpenai({ model, messages, tools }: Json): string | undefined {
+function objectToOpenai({ model, messages, tools, ...body }: Json): string | undefined {
+  const room = Number(body.max_completion_tokens ?? body.max_output_tokens ?? Infinity);
+  if (room < 16) {
+    return `Invalid 'max_output_tokens': integer below minimum value. Expected a value >= 16, but got ${room} instead.`;
+  }
   const { length } = listOf(tools);
   if (length > 128) {
     return `Invalid 'tools': array too long. Expected an array with maximum length 128, but got an array with length ${length} instead.`;

@@ -29,12 +29,14 @@ export const quickbooksFault = (code: number, Message: string, Detail: string, s
   body: { Fault: { type: 'ValidationFault', Error: [{ code: String(code), Message, Detail }] } },
 });
 
+const CurrencyRef = { value: 'USD', name: 'United States Dollar' };
+
 /** One company's books, with Intuit's token service beside them. */
 export async function startQuickbooksStandIn() {
   const books: Record<Entity, Row[]> = {
     Account: [
-      { Id: '35', Name: 'Checking', AccountType: 'Bank', Classification: 'Asset' },
-      { Id: '41', Name: 'Mastercard', AccountType: 'Credit Card', Classification: 'Liability' },
+      { Id: '35', Name: 'Checking', AccountType: 'Bank', Classification: 'Asset', CurrencyRef },
+      { Id: '41', Name: 'Mastercard', AccountType: 'Credit Card', Classification: 'Liability', CurrencyRef },
       { Id: '15', Name: 'Office Supplies', AccountType: 'Expense', Classification: 'Expense' },
     ],
     Vendor: [{ Id: '7', DisplayName: "O'Brien Paper" }],

@@ -2,12 +2,15 @@ import { startApi, type ApiAnswer, type ApiRequest } from '#main/mcp-servers/com
 
 export interface PublicNotice {
   id: string;
-  title: string;
+  /** Some come without one. */
+  title: string | null;
   text: string;
   /** Days from today; null for a notice without a deadline. */
   dueIn: number | null;
   naics: string;
   state: string;
+  /** Was published again, with a change. */
+  isAmended?: boolean;
 }
 
 const NOTICES: PublicNotice[] = [
@@ -18,6 +21,7 @@ const NOTICES: PublicNotice[] = [
     dueIn: 30,
     naics: '238160',
     state: 'TX',
+    isAmended: true,
   },
   {
     id: '102',
@@ -35,7 +39,15 @@ const NOTICES: PublicNotice[] = [
     naics: '541513',
     state: 'TX',
   },
-  { id: '104', title: 'Kitchen items', text: 'Pots and pans.', dueIn: 60, naics: '423440', state: 'TX' },
+  {
+    id: '104',
+    title: 'Kitchen items – pots & pans',
+    text: 'For a school.',
+    dueIn: 60,
+    naics: '423440',
+    state: 'TX',
+  },
+  { id: '105', title: null, text: 'To be announced.', dueIn: null, naics: '', state: '' },
 ];
 
 const TRIAL_REQUESTS = 25;
@@ -53,6 +65,7 @@ type SourceId = keyof typeof SOURCE_PATHS;
 const day = (fromToday: number) => new Date(Date.now() + fromToday * 86_400_000).toISOString().slice(0, 10);
 const dueDay = ({ dueIn }: PublicNotice) => (dueIn === null ? null : day(dueIn));
 const americanDay = (iso: string | null) => iso?.replace(/(\d+)-(\d+)-(\d+)/, '$2/$3/$1') ?? '';
+const encoded = (text: string | null) => text?.replaceAll('&', '&amp;').replaceAll('–', '&ndash;') ?? null;
 const refuse = (status: number, detail: string): ApiAnswer => ({ status, body: { detail } });
 
 /**
@@ -82,15 +95,18 @@ export async function startRfpStandIns(notices: readonly PublicNotice[] = NOTICE
     if (Object.keys(query).every((name) => name === 'limit' || name === 'offset'))
       return refuse(400, 'Give a filter');
     if (keywords !== undefined && keywords.length < 3) return refuse(400, 'Keywords need 3 characters');
-    const found = find(keywords);
+    const found = find(keywords).flatMap((notice) => [
+      { ...notice, version: 1 },
+      ...(notice.isAmended ? [{ ...notice, version: 0 }] : []),
+    ]);
     const end = Number(offset) + Number(limit);
     const data = found.slice(Number(offset), end).map((notice) => ({
-      notice_id: `sam-${notice.id}`,
+      notice_id: `sam-${notice.id}${notice.version === 0 ? '-first' : ''}`,
       title: notice.title,
       agency: 'Public Works',
       notice_type: 'Solicitation',
       solicitation_number: `PW-${notice.id}`,
-      posted_date: day(-1),
+      posted_date: day(notice.version - 2),
       response_deadline: dueDay(notice) && `${dueDay(notice)}T17:00:00-05:00`,
       naics: [notice.naics],
       description_text: notice.text,
@@ -110,7 +126,7 @@ export async function startRfpStandIns(notices: readonly PublicNotice[] = NOTICE
     const results = ofDay
       .slice((Number(page_number) - 1) * size, Number(page_number) * size)
       .map((notice) => ({
-        opp_key: `hg-${notice.id}`,
+        opp_key: notice.title === null ? null : `hg-${notice.id}`,
         title: notice.title,
         description_text: notice.text,
         source_id: `PW-${notice.id}`,
@@ -147,8 +163,8 @@ export async function startRfpStandIns(notices: readonly PublicNotice[] = NOTICE
     const oppHits = found.slice(asked.startRecordNum, asked.startRecordNum + asked.rows).map((notice) => ({
       id: notice.id,
       number: `G-${notice.id}`,
-      title: notice.title,
-      agency: 'Rural Development',
+      title: encoded(notice.title),
+      agency: encoded('Housing & Rural Development'),
       openDate: americanDay(day(-1)),
       closeDate: americanDay(dueDay(notice)),
     }));
@@ -172,21 +188,30 @@ export async function startRfpStandIns(notices: readonly PublicNotice[] = NOTICE
   }
 
   function usaSpending({ body }: ApiRequest): ApiAnswer {
-    const { filters, page, limit } = JSON.parse(body) as {
+    const { filters, page, limit, fields, sort, order } = JSON.parse(body) as {
       filters: { award_type_codes?: string[]; keywords?: string[] };
+      fields: string[];
+      sort?: string;
+      order?: 'asc' | 'desc';
       page: number;
       limit: number;
     };
     if (!filters.award_type_codes?.length) return refuse(422, "Missing value: 'filters|award_type_codes'");
     const found = find(filters.keywords?.join(' '));
-    const results = found.slice((page - 1) * limit, page * limit).map(({ id, title, text }) => ({
+    const sortedBy = sort ?? fields[0] ?? '';
+    if (!fields.includes(sortedBy))
+      return refuse(400, `Sort value '${sortedBy}' not found in requested fields`);
+    const awards = found.map(({ id, title, text }, index): Record<string, string | number | null> => ({
       'Award ID': `A${id}`,
       'Recipient Name': 'ACME LLC',
       Description: `${title}: ${text}`.toUpperCase(),
       'Award Amount': 90_000,
-      'Start Date': day(-400),
-      generated_internal_id: `CONT_AWD_${id}`,
+      'Start Date': day(-400 - index),
+      generated_internal_id: title === null ? null : `CONT_AWD_${id}`,
     }));
+    const sign = order === 'asc' ? 1 : -1;
+    awards.sort((a, b) => sign * String(a[sortedBy]).localeCompare(String(b[sortedBy])));
+    const results = awards.slice((page - 1) * limit, page * limit);
     return { body: { results, page_metadata: { hasNext: page * limit < found.length } } };
   }
 

@@ -224,6 +224,8 @@ describe('a sign-in with a code to type', () => {
     vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'));
     await expect(poll(900)).rejects.toThrow('Authorization was denied by the user.');
     expect(clock.waits).toEqual([5, 5, 10, 15, 20, 20]);
+    answers.push('authorization_declined');
+    await expect(poll(900)).rejects.toThrow('Authorization was denied by the user.');
     await expect(poll(900)).rejects.toThrow('Device flow error: unknown — {}');
     provider.answer = () => ({ body: { error: 'authorization_pending' } });
     const { length } = provider.requests;

@@ -75,6 +75,8 @@ export async function pollForToken(
       case 'expired_token':
         throw new Error(EXPIRED);
       case 'access_denied':
+      // Microsoft's own word for it.
+      case 'authorization_declined':
         throw new Error('Authorization was denied by the user.');
       default:
         throw new Error(

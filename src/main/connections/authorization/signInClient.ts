@@ -1,12 +1,10 @@
+import { CLIENT_ID_KEY, CLIENT_SECRET_KEY } from '../catalog/accountTemplates.ts';
 import type { OAuthClient } from '../bridge/signIn/oauthClients.ts';
 import {
   deleteConnectionCredential,
   getConnectionCredential,
   storeConnectionCredential,
 } from '../vault/connectionCredentials.ts';
-
-const CLIENT_ID_KEY = '__oauth_client_id__';
-const CLIENT_SECRET_KEY = '__oauth_client_secret__';
 
 /** Remembers with which client a connection signs in: its tokens are good for no other. */
 export function storeSignInClient(connectionId: string, { clientId, clientSecret }: OAuthClient): void {

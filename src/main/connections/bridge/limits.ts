@@ -8,7 +8,7 @@ const DAY = 24 * 60 * MINUTE;
 export const CONNECT_TIMEOUT_MS = 90 * SECOND;
 export const LIST_TOOLS_TIMEOUT_MS = 30 * SECOND;
 export const RESOURCES_TIMEOUT_MS = 30 * SECOND;
-export const MAX_RESOURCE_PAGES = 50;
+export const MAX_LIST_PAGES = 50;
 
 export const DEFAULT_CALL_TOOL_MS = 2 * MINUTE;
 export const MIN_CALL_TOOL_MS = SECOND;

@@ -63,6 +63,8 @@ export interface ProtectedServer extends RemoteServer {
   needs(method: string): string | null;
   /** Refuses this method whatever token comes with it, until the owner signs in again. */
   refuses: string | null;
+  /** Lets in only this client, which its owner has registered by hand. */
+  onlyClient: { clientId: string; clientSecret: string; redirectUri: string } | null;
   /** Access tokens given out so far are worth nothing any more. */
   expireTokens(): void;
   revokeRefreshTokens(): void;
@@ -93,6 +95,7 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
     lifetimeSec: 3600,
     needs: () => '',
     refuses: null,
+    onlyClient: null,
     expireTokens: () => accessTokens.clear(),
     revokeRefreshTokens: () => refreshTokens.clear(),
     async stop() {
@@ -118,9 +121,10 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
           registration_endpoint: `${base}/register`,
           response_types_supported: ['code'],
           code_challenge_methods_supported: ['S256'],
-          token_endpoint_auth_methods_supported: ['none'],
+          token_endpoint_auth_methods_supported: [self.onlyClient ? 'client_secret_post' : 'none'],
         });
       case '/register': {
+        if (self.onlyClient) return void answer(403, { error: 'access_denied' });
         const client = JSON.parse(await readBody(incoming)) as { redirect_uris: string[] };
         const clientId = randomUUID();
         clients.set(clientId, client.redirect_uris);
@@ -135,6 +139,8 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
           code_challenge,
           scope = '',
         } = Object.fromEntries(url.searchParams);
+        const { onlyClient } = self;
+        if (onlyClient) clients.set(onlyClient.clientId, [onlyClient.redirectUri]);
         if (!client_id || !redirect_uri || !clients.get(client_id)?.includes(redirect_uri)) {
           return void answer(400, { error: 'invalid_request' });
         }
@@ -176,6 +182,9 @@ export async function startProtectedServer(behind: RemoteServer): Promise<Protec
   }
 
   function exchange(form: URLSearchParams, answer: (status: number, body: object) => unknown): void {
+    if (self.onlyClient && form.get('client_secret') !== self.onlyClient.clientSecret) {
+      return void answer(401, { error: 'invalid_client' });
+    }
     const scope =
       refreshTokens.get(form.get('refresh_token') ?? '') ?? codes.get(form.get('code') ?? '')?.scope ?? '';
     if (form.get('grant_type') === 'refresh_token') {

@@ -14,6 +14,7 @@ import {
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { storeSignInClient } from '../authorization/signInClient.ts';
 import { configureConnection } from '../setup/configureConnection.ts';
 import { getConnectionCredential, TOKENS_KEY } from '../vault/connectionCredentials.ts';
 import { useTestBridge } from './bridge.fixture.ts';
@@ -135,6 +136,20 @@ test('the owner signs in once; later connects and renewals need no browser', asy
   await t.bridge.connect('r', remote(server.url));
   expect(opened).toHaveLength(2);
   expect(await echo()).toHaveLength(1);
+});
+
+test('where no program may register by itself, the client that the owner has registered signs in', async () => {
+  const server = await startProtected();
+  const client = { clientId: 'own', clientSecret: 'its-secret' };
+  server.onlyClient = { ...client, redirectUri: 'http://127.0.0.1:47864/oauth/callback' };
+  const config = { ...remote(server.url), integrationId: 'canva' };
+  addConnection('r', config);
+  await expect(t.bridge.connect('r', config)).rejects.toThrow();
+  storeSignInClient('r', client);
+  await t.bridge.connect('r', config);
+  server.expireTokens();
+  expect(await echo()).toHaveLength(1);
+  expect(server.counts).toMatchObject({ registrations: 0, signIns: 1, refreshes: 1 });
 });
 
 test('a call whose sign-in has ended opens no browser, but says so to the owner', async () => {

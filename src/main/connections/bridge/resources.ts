@@ -5,7 +5,7 @@ import { liveClient } from './callTool.ts';
 import { whileCalling } from './clientCalls.ts';
 import { readConnectionConfig } from './connectionConfig.ts';
 import { callRefused } from './health/tokenRefresh.ts';
-import { MAX_RESOURCE_PAGES, RESOURCES_TIMEOUT_MS } from './limits.ts';
+import { MAX_LIST_PAGES, RESOURCES_TIMEOUT_MS } from './limits.ts';
 import { ReauthRequiredError } from './signIn/reauthRequiredError.ts';
 
 const options = { timeout: RESOURCES_TIMEOUT_MS };
@@ -19,7 +19,7 @@ export async function listResources(state: BridgeState, connectionId: string): P
   return whileCalling(state, client, async () => {
     const found: ConnectionResource[] = [];
     let cursor: string | undefined;
-    for (let page = 0; page < MAX_RESOURCE_PAGES; page++) {
+    for (let page = 0; page < MAX_LIST_PAGES; page++) {
       const { resources, nextCursor } = await client.listResources(cursor ? { cursor } : {}, options);
       for (const { uri, name, description, mimeType } of resources) {
         found.push({ uri, name, description, mimeType });

@@ -2,10 +2,14 @@ import { RFP_APIS_MCP_ID, RFP_SOURCE_META } from '#shared/rfpSources.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 
 /** The ports in the redirect addresses that are registered with the providers. */
-export const OAUTH_CALLBACK_PORTS: Readonly<Record<string, number>> = { quickbooks: 47_863 };
+export const OAUTH_CALLBACK_PORTS = { quickbooks: 47_863, canva: 47_864 } as const;
 
 /** Holds the refresh token of a server that this application starts. The server may renew it. */
 export const REFRESH_TOKEN_KEY = '__oauth_refresh_token__';
+
+/** The OAuth client with which a connection signs in. */
+export const CLIENT_ID_KEY = '__oauth_client_id__';
+export const CLIENT_SECRET_KEY = '__oauth_client_secret__';
 
 /** The company whose books a QuickBooks connection keeps. */
 export const QUICKBOOKS_REALM_ID = 'QUICKBOOKS_REALM_ID';

@@ -76,7 +76,7 @@ export function validateTemplate(
     'oauthRedirectUrl requires oauthCallbackPort',
   );
   check(
-    oauthCallbackPort === undefined || Boolean(template.hasEmbeddedOAuth || template.oauth),
+    oauthCallbackPort === undefined || isRemote || Boolean(template.hasEmbeddedOAuth || template.oauth),
     'oauthCallbackPort requires OAuth support (hasEmbeddedOAuth or oauth config)',
   );
   check(isRemote || !template.oauthClientId, 'oauthClientId is only valid for remote integrations');

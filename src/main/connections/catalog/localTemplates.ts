@@ -81,7 +81,8 @@ export const localTemplates: IntegrationTemplate[] = [
       },
       {
         key: 'ACT_ON_ALLOWED',
-        label: 'Act on allowed websites without asking',
+        label: 'Browse and click on allowed websites without asking',
+        description: 'Agents still ask before a step that looks final, such as sending or ordering.',
         type: 'toggle',
         defaultValue: 'true',
       },

@@ -1,4 +1,5 @@
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { CLIENT_ID_KEY, CLIENT_SECRET_KEY, OAUTH_CALLBACK_PORTS } from './accountTemplates.ts';
 
 interface HostedServer {
   id: string;
@@ -9,9 +10,10 @@ interface HostedServer {
   publisher?: string;
   categories: string[];
   icon: string;
+  more?: Partial<IntegrationTemplate>;
 }
 
-const hostedTemplate = ({ publisher, ...server }: HostedServer): IntegrationTemplate => ({
+const hostedTemplate = ({ publisher, more, ...server }: HostedServer): IntegrationTemplate => ({
   remoteProtocol: 'streamable-http',
   ...server,
   kind: 'remote',
@@ -19,7 +21,11 @@ const hostedTemplate = ({ publisher, ...server }: HostedServer): IntegrationTemp
   trust: 'partner',
   permissions: { network: true },
   provenance: { publisher: publisher ?? server.name },
+  ...more,
 });
+
+/** Canva takes no name for this computer, only its number. */
+const CANVA_REDIRECT = `http://127.0.0.1:${OAUTH_CALLBACK_PORTS.canva}/oauth/callback`;
 
 const hostedServers: HostedServer[] = [
   {
@@ -54,6 +60,8 @@ const hostedServers: HostedServer[] = [
     remoteProtocol: 'sse',
     categories: ['payments', 'sales'],
     icon: 'store',
+    // Square lets in only the programs on a list of its own, and Tavrin is not on it yet.
+    more: { deprecated: true },
   },
   {
     id: 'canva',
@@ -62,6 +70,20 @@ const hostedServers: HostedServer[] = [
     remoteUrl: 'https://mcp.canva.com/mcp',
     categories: ['design', 'marketing'],
     icon: 'palette',
+    // Canva lets no program register by itself.
+    more: {
+      oauthCallbackPort: OAUTH_CALLBACK_PORTS.canva,
+      oauthRedirectUrl: CANVA_REDIRECT,
+      credentialFields: [
+        {
+          key: CLIENT_ID_KEY,
+          label: 'Client ID',
+          description: `Of an integration that you create at canva.com/developers, with the redirect address ${CANVA_REDIRECT}`,
+          required: true,
+        },
+        { key: CLIENT_SECRET_KEY, label: 'Client secret', required: true },
+      ],
+    },
   },
   {
     id: 'intercom',

@@ -6,13 +6,13 @@ import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { ToolContract } from '#shared/schemas/toolContract.ts';
 import type { DiscoveredTools } from '../bridge/bridgeState.ts';
 import type { CachedTool, ToolAnnotations } from '../bridge/cachedTool.ts';
-import { LIST_TOOLS_TIMEOUT_MS } from '../bridge/limits.ts';
+import { LIST_TOOLS_TIMEOUT_MS, MAX_LIST_PAGES } from '../bridge/limits.ts';
 import { loadProtocol } from '../bridge/loadProtocol.ts';
 import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { catalogTemplateOf } from '../setup/connectionRow.ts';
 import { FINANCIAL_TOOLS, inferToolContract } from './contracts/inferToolContract.ts';
-import { inferReadOnlyHint, namesAct } from './names/inferReadOnlyHint.ts';
+import { inferReadOnlyHint, namesAct, serviceNameIn, withoutService } from './names/inferReadOnlyHint.ts';
 import { qualifiedToolName } from './names/toolNames.ts';
 import type { InferredSchema } from './shapes/extractInferredSchema.ts';
 import { loadInferredSchemasForConnection } from './shapes/inferredSchemas.ts';
@@ -25,21 +25,36 @@ export async function discoverAndBuildTools(
   client: Client,
   config?: ConnectionConfig | null,
 ): Promise<DiscoveredTools> {
-  const { ListToolsResultSchema } = await loadProtocol();
-  // Not client.listTools(): it compiles a validator for every output schema, which blocks the process.
-  const { tools } = await client.request({ method: 'tools/list' }, ListToolsResultSchema, {
-    timeout: LIST_TOOLS_TIMEOUT_MS,
-  });
+  const tools = await listTools(client);
   const integrationId = getIntegrationId(config);
   const isBrowser = integrationId === BROWSER_INTEGRATION_ID;
   const filteredTools = withoutExcluded(connectionId, tools, integrationId);
   const inferredSchemas = loadInferredSchemasForConnection(connectionId);
   const isInCatalog = Boolean(config && catalogTemplateOf(config));
+  const service = serviceNameIn(tools.map(({ name }) => name));
   const cached = filteredTools.map((tool) =>
-    buildTool(connectionId, tool, { integrationId, isInCatalog }, inferredSchemas.get(tool.name)),
+    buildTool(connectionId, tool, { integrationId, isInCatalog, service }, inferredSchemas.get(tool.name)),
   );
   if (isBrowser) cached.push(buildHandOffTool(connectionId));
   return { filteredTools, cached };
+}
+
+async function listTools(client: Client): Promise<Tool[]> {
+  const { ListToolsResultSchema } = await loadProtocol();
+  const found: Tool[] = [];
+  let cursor: string | undefined;
+  for (let page = 0; page < MAX_LIST_PAGES; page++) {
+    // Not client.listTools(): it compiles a validator for every output schema, which blocks the process.
+    const { tools, nextCursor } = await client.request(
+      { method: 'tools/list', ...(cursor && { params: { cursor } }) },
+      ListToolsResultSchema,
+      { timeout: LIST_TOOLS_TIMEOUT_MS },
+    );
+    found.push(...tools);
+    if (!nextCursor || nextCursor === cursor) break;
+    cursor = nextCursor;
+  }
+  return found;
 }
 
 function withoutExcluded(connectionId: string, tools: Tool[], integrationId: string | null): Tool[] {
@@ -54,13 +69,20 @@ function withoutExcluded(connectionId: string, tools: Tool[], integrationId: str
   return left;
 }
 
+interface Origin {
+  integrationId: string | null;
+  isInCatalog: boolean;
+  service: string;
+}
+
 function buildTool(
   connectionId: string,
   tool: Tool,
-  { integrationId, isInCatalog }: { integrationId: string | null; isInCatalog: boolean },
+  { integrationId, isInCatalog, service }: Origin,
   inferredOutputSchema: InferredSchema | undefined,
 ): CachedTool {
-  const annotations = annotationsOf(tool, isInCatalog);
+  const spokenName = withoutService(tool.name, service);
+  const annotations = annotationsOf({ ...tool, name: spokenName }, isInCatalog);
   // Says which standard the schema follows, which each question to a model would pay for.
   const { $schema: _, ...inputSchema } = tool.inputSchema;
   return {
@@ -70,17 +92,18 @@ function buildTool(
     ...(tool.outputSchema && { outputSchema: tool.outputSchema }),
     ...(!tool.outputSchema && inferredOutputSchema && { inferredOutputSchema }),
     ...(annotations && { annotations }),
-    contract: contractOf(tool.name, annotations, integrationId),
+    contract: { ...contractOf(tool.name, spokenName, annotations, integrationId), toolName: tool.name },
   };
 }
 
 /** The catalog knows some tools better than their names and annotations tell. */
 function contractOf(
   name: string,
+  spokenName: string,
   annotations: ToolAnnotations | undefined,
   integrationId: string | null,
 ): ToolContract {
-  const contract = inferToolContract(name, annotations);
+  const contract = inferToolContract(spokenName, annotations);
   if (integrationId && FINANCIAL_TOOLS[integrationId]?.has(name)) {
     return { ...contract, sideEffects: 'financial', isIdempotent: false };
   }

@@ -117,6 +117,26 @@ test('hints come from the name only where the server gives no annotations at all
   ]);
 });
 
+test('the name of the service before every tool does not hide what the tool does', async () => {
+  const sideEffects = async (id: string, names: string[]) => {
+    await connectToolServer(t.state, id, names);
+    return t.state.toolCache.get(id)?.map(({ contract }) => contract.sideEffects);
+  };
+  const slack = ['slack_get_channel_history', 'slack-get-users', 'slackPostMessage', 'slack_delete_message'];
+  expect(await sideEffects('a', slack)).toEqual([
+    'external_read',
+    'external_read',
+    'external_send',
+    'destructive',
+  ]);
+  const verbs = ['remove_get', 'remove_list_items'];
+  expect(await sideEffects('b', verbs)).toEqual(['destructive', 'destructive']);
+  expect(await sideEffects('c', ['get_publishable_keys', 'publish_page'])).toEqual([
+    'external_read',
+    'external_send',
+  ]);
+});
+
 test('repeated complaints about arguments have the tools listed again, now and then', async () => {
   const tools = ['old'];
   await connectToolServer(t.state, 'c', tools);

@@ -11,6 +11,9 @@ import { toolKnowledge } from './toolKnowledge.ts';
 
 type ToolSpec = Partial<Tool> & { name: string; answer?: (input: Record<string, unknown>) => unknown };
 
+/** Some servers hand their list out in pages. */
+const TOOLS_PER_PAGE = 3;
+
 /**
  * A connection whose server offers these tools and answers calls with their arguments, unless a tool has an `answer`. Change the list to
  * change what it offers.
@@ -22,12 +25,17 @@ export async function connectToolServer(
   values: Partial<typeof connections.$inferInsert> & { integrationId?: string } = {},
 ): Promise<Client> {
   const server = new Server({ name: connectionId, version: '1' }, { capabilities: { tools: {} } });
-  server.setRequestHandler(ListToolsRequestSchema, () => ({
-    tools: tools.map((tool) => ({
-      inputSchema: { type: 'object' as const },
-      ...(typeof tool === 'string' ? { name: tool } : { ...tool, answer: undefined }),
-    })),
-  }));
+  server.setRequestHandler(ListToolsRequestSchema, ({ params }) => {
+    const start = Number(params?.cursor ?? 0);
+    const end = start + TOOLS_PER_PAGE;
+    return {
+      tools: tools.slice(start, end).map((tool) => ({
+        inputSchema: { type: 'object' as const },
+        ...(typeof tool === 'string' ? { name: tool } : { ...tool, answer: undefined }),
+      })),
+      ...(end < tools.length && { nextCursor: String(end) }),
+    };
+  });
   server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
     const tool = tools.find(
       (each): each is ToolSpec => typeof each !== 'string' && each.name === params.name,

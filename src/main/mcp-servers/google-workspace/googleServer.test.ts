@@ -115,7 +115,7 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   [
     'drive_search',
     { query: "Anna's" },
-    { files: [{ id: 'f1' }] },
+    { files: [{ id: 'f1' }], note: expect.stringContaining('Not every shared drive') },
     "trashed = false and (name contains 'Anna\\'s' or fullText contains 'Anna\\'s')",
   ],
   ['drive_read_file', { fileId: 'f1' }, /^File "Prices" \([^)]+\):\n\nroof,420$/],
@@ -396,4 +396,23 @@ test('a delivery in doubt is not tried again, and is found later', async () => {
 
 test('without a token the server does not start', async () => {
   expect(await startInVain('google-workspace', {})).toBe('1: GOOGLE_ACCESS_TOKEN is required\n');
+});
+
+test.each([
+  ['from : list-unsubscribe:\r\n List-Unsubscribe-Post', 'news.example', 'With one click.'],
+  ['from:list-unsubscribe', 'news.example', 'By e-mail to leave@news.example.'],
+  [undefined, '', 'By e-mail to leave@news.example.'],
+])('a one-click link counts only when its sender signed it (%j)', async (signed, signer, way) => {
+  const { id } = api.mailbox.receive({
+    from: 'News <news@news.example>',
+    headers: {
+      'List-Unsubscribe': '<https://news.example/leave>, <mailto:leave@news.example>',
+      'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click',
+      ...(signed && { 'DKIM-Signature': `v=1; a=rsa-sha256; d=${signer}; s=k1; h=${signed}; bh=x; b=y` }),
+    },
+  });
+  expect(await google.call('gmail_unsubscribe', { messageId: id, preview: true })).toEqual({
+    text: way,
+    isError: false,
+  });
 });

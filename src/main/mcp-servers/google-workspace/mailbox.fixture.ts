@@ -68,8 +68,13 @@ export function fillAccount(google: GmailStandIn): void {
         { start: { date: '2026-01-06' }, end: { date: '2026-01-07' } },
       ],
     },
-    '/drive/v3/files': { files: [{ id: 'f1', name: 'Prices' }] },
-    '/drive/v3/files/f1': { id: 'f1', name: 'Prices', mimeType: 'application/vnd.google-apps.spreadsheet' },
+    '/drive/v3/files': { files: [{ id: 'f1', name: 'Prices', driveId: 'shared' }], incompleteSearch: true },
+    '/drive/v3/files/f1': {
+      id: 'f1',
+      name: 'Prices',
+      mimeType: 'application/vnd.google-apps.spreadsheet',
+      driveId: 'shared',
+    },
     '/drive/v3/files/f1/export': 'roof,420',
   };
 }

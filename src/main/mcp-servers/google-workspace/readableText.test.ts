@@ -15,6 +15,7 @@ const table = () => Buffer.from('Item,Price\nDeposit,300');
 test.each([
   ['a letter that is sent as bytes', 'Offer.DOCX', 'application/octet-stream', letter],
   ['a letter without a name', 'attachment', 'application/octet-stream', letter],
+  ['a letter named by a number', 'Offer No. 12.2026', 'application/octet-stream', letter],
   ['a workbook', 'prices.xlsx', 'application/vnd.ms-excel', workbook],
   ['a table that is called Excel', 'prices.csv', 'application/vnd.ms-excel', table],
 ])('reads %s by its name and its first bytes', async (_, filename, mimeType, bytes) => {

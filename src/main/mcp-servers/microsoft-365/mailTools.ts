@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
+import { attachSchema, readEnclosedFile } from '#shared/email/enclosedFile.ts';
 import { fieldLines } from '../common/fieldLines.ts';
 import { formatEmailAddress, graphTool, recipientSchema, type GraphFetch } from './graph.ts';
 
@@ -124,12 +125,24 @@ const send = graphTool({
     subject: headerValueSchema,
     body: z.string().min(1).describe('Plain text'),
     inReplyTo: z.string().optional().describe('The messageId that it answers, to stay in that conversation'),
+    attach: attachSchema,
   }),
   isReadOnly: false,
-  async run({ to, subject, body, inReplyTo }, graphFetch) {
+  async run({ to, subject, body, inReplyTo, attach = [] }, graphFetch) {
     const recipients = requireRecipients(to);
     const toRecipients = recipients.map((address) => ({ emailAddress: { address } }));
-    const message = { subject, body: { contentType: 'Text', content: body }, toRecipients };
+    const attachments = attach.map(readEnclosedFile).map(({ name, mimeType, base64 }) => ({
+      '@odata.type': '#microsoft.graph.fileAttachment',
+      name,
+      contentType: mimeType,
+      contentBytes: base64,
+    }));
+    const message = {
+      subject,
+      body: { contentType: 'Text', content: body },
+      toRecipients,
+      ...(attachments.length > 0 && { attachments }),
+    };
     const answered = inReplyTo && `/me/messages/${encodeURIComponent(inReplyTo)}`;
     const isAnswer = answered && (await isAmong(recipients, answered, graphFetch));
     await graphFetch(isAnswer ? `${answered}/reply` : '/me/sendMail', {

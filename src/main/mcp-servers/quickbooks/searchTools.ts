@@ -125,12 +125,14 @@ export const searchTools: ServerTool<Books>[] = [
     entity: 'Account',
     finds: 'accounts',
     fields: ['Id', 'Name', 'AccountType', 'Classification'],
-    inBrief: ({ Id, Name, FullyQualifiedName: path, AccountType, Classification, CurrentBalance }) => ({
+    inBrief: ({ Id, Name, FullyQualifiedName: path, CurrencyRef, CurrentBalance, ...account }) => ({
       Id,
       Name,
       FullyQualifiedName: path === Name ? undefined : path,
-      AccountType,
-      Classification,
+      AccountType: account.AccountType,
+      Classification: account.Classification,
+      // Of those that can pay.
+      Currency: account.Classification === 'Expense' ? undefined : memberOf(CurrencyRef, 'value'),
       CurrentBalance: CurrentBalance || undefined,
     }),
   }),

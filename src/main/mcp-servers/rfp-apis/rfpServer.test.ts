@@ -15,7 +15,7 @@ afterAll(async () => {
 });
 
 interface Answer {
-  results: { sourceId: string; externalId: string }[];
+  results: { sourceId: string; externalId: string; title: string; agency: string }[];
   errors: object[];
   notes: string[];
   noticeTexts: Record<string, string>;
@@ -81,7 +81,7 @@ test('codes and states filter where a source has them', async () => {
     sourceUrl: null,
     attachmentUrls: ['https://www.highergov.com/api-external/document/?related_key=r101'],
   });
-  expect(answer.notes).toEqual([expect.stringContaining('HigherGov: Only the newest 4')]);
+  expect(answer.notes).toContainEqual(expect.stringContaining('HigherGov: Only the newest 4'));
 });
 
 test('HigherGov hands out each record once for many keywords, and one for a test of the key', async () => {
@@ -89,7 +89,25 @@ test('HigherGov hands out each record once for many keywords, and one for a test
   const sources = [keyed('highergov.api', 'good-2')];
   await search({ sources, limit: 1 });
   await Promise.all(['roof', 'kitchen', 'desk'].map((query) => search({ sources, query })));
-  expect(services.counted.higherGovRecords - before).toBe(1 + 4);
+  expect(services.counted.higherGovRecords - before).toBe(1 + 5);
+});
+
+test('a record that is not whole costs no other, and is told of', async () => {
+  for (const source of [...OPEN, 'usaspending']) {
+    const answer = await search({ sources: [source] });
+    expect(answer).toMatchObject({ errors: [], results: { length: 4 } });
+    expect(answer.notes).toContainEqual(expect.stringMatching(/: 1 record was left out/));
+  }
+});
+
+test('names are read as they are meant, and awards come newest first', async () => {
+  const [grant] = (await search({ sources: ['grants.gov'], query: 'kitchen' })).results;
+  expect(grant).toMatchObject({
+    title: 'Kitchen items – pots & pans',
+    agency: 'Housing & Rural Development',
+  });
+  const awards = await search({ sources: ['usaspending'], limit: 2 });
+  expect(idsOf(awards)).toEqual(['CONT_AWD_101', 'CONT_AWD_102']);
 });
 
 test('the cursor reads every record of the keyless sources once', async () => {
@@ -108,6 +126,11 @@ test.each([
   ['rate_limit', { id: 'grants.gov' }, { status: 429 }],
   ['unavailable', { id: 'grants.gov' }, { status: 503, body: '<html>' }],
   ['unavailable', { id: 'grants.gov' }, { body: { errorcode: 7, data: { hitCount: 0, oppHits: [] } } }],
+  [
+    'unavailable',
+    { id: 'grants.gov' },
+    { body: { errorcode: 0, data: { hitCount: 2, oppHits: [{ no: 1 }, { no: 2 }] } } },
+  ],
   ['timeout', { id: 'grants.gov' }, { connection: 'hang' as const }],
 ])('a source that fails (%s) is told of, and the others answer', async (kind, source, trouble) => {
   services.trouble('grants.gov', trouble);

@@ -72,6 +72,8 @@ const SearchInput = z.object({
 });
 type SearchInput = z.output<typeof SearchInput>;
 
+type RfpRecord = z.output<typeof RfpRecordSchema>;
+
 /** Some sources count in pages, so the size of a page must stay. */
 const CursorSchema = z.object({
   limit: z.int().min(1).max(MAX_LIMIT),
@@ -131,12 +133,33 @@ async function searchRfps(input: SearchInput, signal: AbortSignal) {
     const matches = (notice: Notice) => matchNotice(notice, search, source);
     const position = cursor?.positions[id] ?? 0;
     const page = await source.search({ search, position, apiKey, credentials, ask, matches });
-    return { ...page, notices: page.notices.filter(matches), note: page.note && `${label}: ${page.note}` };
+    const records: RfpRecord[] = [];
+    const texts: [string, string][] = [];
+    let unread = page.unread ?? 0;
+    for (const notice of page.notices.filter(matches)) {
+      const whole = plainText(notice.text);
+      const summary = summaryOf(whole);
+      const record = RfpRecordSchema.safeParse({ ...notice.record, sourceId: id, summary }).data;
+      if (!record) {
+        unread++;
+        continue;
+      }
+      records.push(record);
+      if (whole) texts.push([record.externalId, whole]);
+    }
+    const odd = unread === 1 ? '1 record was' : `${unread} records were`;
+    const notes = [page.note, unread > 0 && `${odd} left out, since the source gave too little of it.`];
+    return {
+      records,
+      texts,
+      next: page.next,
+      notes: notes.filter((note) => typeof note === 'string').map((note) => `${label}: ${note}`),
+    };
   }
 
   const asked = [...credentialsOf].filter(([id]) => !cursor || id in cursor.positions);
   const pages = await Promise.allSettled(asked.map(([id, credentials]) => searchSource(id, credentials)));
-  const results: z.output<typeof RfpRecordSchema>[] = [];
+  const results: RfpRecord[] = [];
   const errors: { source: string; kind: ErrorKind; error: string }[] = [];
   const notes: string[] = [];
   const noticeTexts = new Map<string, string>();
@@ -151,14 +174,11 @@ async function searchRfps(input: SearchInput, signal: AbortSignal) {
       errors.push({ source: sourceId, kind, error: message });
       continue;
     }
-    const { notices, next, note } = page.value;
+    const { next } = page.value;
     if (next !== undefined) positions[sourceId] = next;
-    if (note) notes.push(note);
-    for (const { record, text } of notices) {
-      const whole = plainText(text);
-      if (whole) noticeTexts.set(record.externalId, whole);
-      results.push(RfpRecordSchema.parse({ ...record, sourceId, summary: summaryOf(whole) }));
-    }
+    notes.push(...page.value.notes);
+    results.push(...page.value.records);
+    for (const [externalId, text] of page.value.texts) noticeTexts.set(externalId, text);
   }
   const hasMore = Object.keys(positions).length > 0;
   const nextCursor = hasMore

@@ -1,3 +1,4 @@
+import { decodeHTMLStrict } from 'entities';
 import { z } from 'zod';
 import type { RfpRecordSchema } from '#shared/schemas/rfpRecord.ts';
 import { askService, type NoAnswerError } from '../common/askService.ts';
@@ -49,6 +50,8 @@ export interface SourcePage {
   next?: number | undefined;
   /** Where the source's coverage was cut. */
   note?: string | undefined;
+  /** How many records of it could not be read. */
+  unread?: number;
 }
 
 export interface SourceRequest {
@@ -144,10 +147,18 @@ export function createAsk(
   };
 }
 
+/** Services that write for web pages encode signs in names and titles too. */
+const name = z
+  .string()
+  .transform((text) => decodeHTMLStrict(text).replaceAll(/\s+/g, ' ').trim())
+  .pipe(z.string().min(1));
+
 /** The services' rows have gaps and odd values. What can't be read counts as not given. */
 export const loose = {
   id: z.union([z.string().min(1), z.number()]).transform(String),
+  title: name,
   text: z.string().trim().min(1).nullable().catch(null),
+  name: name.nullable().catch(null),
   texts: z
     .union([
       z.array(z.coerce.string()),
@@ -170,6 +181,19 @@ export const loose = {
     .nullable()
     .catch(null),
 };
+
+/**
+ * A list of records, each read by itself, so that an odd one costs no other. When none of several can be read, the
+ * service has changed its form, which must not look like nothing found.
+ */
+export const recordsOf = <T>(record: z.ZodType<T>) =>
+  z
+    .array(z.unknown())
+    .transform((given) => {
+      const records = given.flatMap((one) => record.safeParse(one).data ?? []);
+      return { records, count: given.length, unread: given.length - records.length };
+    })
+    .refine(({ records, count }) => records.length > 0 || count < 2);
 
 const DAY_MS = 86_400_000;
 /** On the services' calendars, not the owner's. */

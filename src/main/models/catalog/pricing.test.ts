@@ -5,6 +5,7 @@ import {
   MODEL_CATALOG,
   modelCacheMinChars,
   modelIds,
+  pricesOutdatedSince,
   selectableChatModels,
   tokenPrice,
 } from '#shared/schemas/modelCatalog.ts';
@@ -82,4 +83,11 @@ test.each([
 ])('%s with a budget of %s thinks: %s, with effort %s', (model, budget, type, effort) => {
   const { thinking, output_config } = anthropicThinkingParams(model, budget);
   expect([thinking?.type, output_config?.effort]).toEqual([type, effort]);
+});
+
+test('prices are told to be old from the day after the first of them may have changed', () => {
+  const ends = selectableChatModels().map(({ price }) => price?.holdsUntil ?? '');
+  const [first = ''] = ends.sort();
+  expect(pricesOutdatedSince(first)).toBeNull();
+  expect(pricesOutdatedSince('9999-01-01')).toBe(first);
 });

@@ -19,8 +19,15 @@ export function buildLLMHistory(rows: readonly StoredChatRow[]): LlmMessage[] {
   });
 }
 
-/** Each round of answered calls with its results, then the turn's text. */
-export function reconstructAssistantTurn(content: string, trace: unknown): LlmMessage[] {
+/**
+ * Each round of answered calls with its results, then the turn's text. Work that goes on needs more of its results than
+ * a chat that only remembers them.
+ */
+export function reconstructAssistantTurn(
+  content: string,
+  trace: unknown,
+  maxResultChars?: number,
+): LlmMessage[] {
   const messages: LlmMessage[] = [];
   let calls: LlmToolCall[] = [];
   let results: LlmToolResult[] = [];
@@ -45,7 +52,11 @@ export function reconstructAssistantTurn(content: string, trace: unknown): LlmMe
       if (results.length > 0) closeRound();
       calls.push({ id, name, input: normalizeToolUseInput(event.input) });
     } else if (event.type === 'tool_result') {
-      results.push({ toolCallId: id, toolName: name, result: serializeResult(event.output, name) });
+      results.push({
+        toolCallId: id,
+        toolName: name,
+        result: serializeResult(event.output, name, maxResultChars),
+      });
     }
   }
   closeRound();
@@ -76,8 +87,8 @@ function pairCalls(calls: LlmToolCall[], results: LlmToolResult[]) {
 const SHORTENED = '… [Shortened for history. The original result went on.]';
 
 /** A tool's output as text, cut to what the tool's traces may hold. */
-export function serializeResult(output: unknown, toolName: string): string {
-  const limit = toolTraceLimits.getMaxTracePayloadCharsForTool(toolName);
+export function serializeResult(output: unknown, toolName: string, maxChars = 0): string {
+  const limit = Math.max(maxChars, toolTraceLimits.getMaxTracePayloadCharsForTool(toolName));
   const text = toText(output);
   return text.length > limit ? text.slice(0, limit) + SHORTENED : text;
 }

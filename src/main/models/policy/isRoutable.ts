@@ -13,6 +13,10 @@ export function isRoutable(model: string): boolean {
   return provider !== null && (hasOwnKey(provider) || isManagedRouteAvailable());
 }
 
+const hasModelKey = (): boolean => ownKeyProviders.some(({ name }) => hasOwnKey(name));
+
+/** Whether any model could be asked, with a key of the owner's or through their account. */
+export const canReachModels = (): boolean => hasModelKey() || isManagedRouteAvailable();
+
 /** Whether no model can work until the owner signs in. */
-export const signInRequired = (): boolean =>
-  !credentialVault.isSignedIn() && !ownKeyProviders.some(({ name }) => hasOwnKey(name));
+export const signInRequired = (): boolean => !credentialVault.isSignedIn() && !hasModelKey();

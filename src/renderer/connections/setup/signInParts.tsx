@@ -7,12 +7,12 @@ import type { DeviceCode } from './useConnectionSetup.ts';
 /** Where an owner registers a client of their own, and what they do there. docs/own-oauth-client.md says more. */
 const GUIDES: Record<string, { place: string; url: string; steps: string[] }> = {
   'google-workspace': {
-    place: 'Google Cloud console',
-    url: 'https://console.cloud.google.com/apis/credentials',
+    place: 'Google Auth Platform',
+    url: 'https://console.cloud.google.com/auth/overview',
     steps: [
-      'Create a project and enable the Gmail, Google Calendar and Google Drive APIs.',
-      'Set up the consent screen as “Internal”. With a personal account choose “External” and publish it.',
-      'Create an OAuth client of the type “Desktop app”, and copy its ID and secret here.',
+      'Create a project, and in its API library enable the Gmail, Google Calendar and Google Drive APIs.',
+      'Press “Get started” and choose the audience “Internal”. With a personal account choose “External”, and publish the app under “Audience”. If that is disabled, first enter your web site and its privacy policy under “Branding”.',
+      'Under “Clients” create one of the type “Desktop app”. Copy its ID and secret here at once: the secret is shown only then.',
     ],
   },
   'microsoft-365': {

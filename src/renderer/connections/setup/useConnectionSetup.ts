@@ -12,7 +12,7 @@ import type { Connection } from '#shared/schemas/connection.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { counted, isOfEntry } from '../queries.ts';
 import { isCustom } from './customServer.ts';
-import type { FieldValues } from './fieldValues.ts';
+import { fieldsOf, type FieldValues } from './fieldValues.ts';
 
 export interface SetupTarget {
   entry: CatalogEntry;
@@ -31,7 +31,9 @@ export interface DeviceCode {
 
 /** Whether the owner can sign in without first bringing an OAuth client of their own. */
 export const canSignIn = (entry: CatalogEntry): boolean =>
-  isRemoteIntegration(entry) || isServerAuthIntegration(entry) || Boolean(entry.hasEmbeddedOAuth);
+  (isRemoteIntegration(entry) && !fieldsOf(entry).some(({ required }) => required)) ||
+  isServerAuthIntegration(entry) ||
+  Boolean(entry.hasEmbeddedOAuth);
 
 export const usesDeviceCode = (entry: CatalogEntry): boolean =>
   Boolean(entry.hasEmbeddedOAuth && entry.oauth?.deviceCodeUrl);

@@ -9,10 +9,12 @@ import { Input } from '#renderer/ui/Input.tsx';
 import { SettingFeedback } from '#renderer/ui/SettingFeedback.tsx';
 import { SettingRow } from '#renderer/ui/SettingRow.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 import { useCommittedText } from '#renderer/ui/useCommittedText.ts';
 import { readableName } from '#shared/readableName.ts';
-import { CREDITS_PER_DOLLAR, formatCredits } from '#shared/schemas/credits.ts';
+import { creditFigure, CREDITS_PER_DOLLAR } from '#shared/schemas/credits.ts';
 import { OrgArmReportingSetting } from './OrgArmReportingSetting.tsx';
+import { PriceAge } from './PriceAge.tsx';
 
 const SpendChart = lazy(async () => ({ default: (await import('./SpendChart.tsx')).SpendChart }));
 
@@ -31,19 +33,7 @@ const TASK_LABELS: Readonly<Record<string, string>> = {
   unclassified: 'Other',
 };
 
-const credits = (usd: number) =>
-  formatCredits(usd)
-    .replace(' credits', '')
-    .replace(/\d{4,}/, (digits) => Number(digits).toLocaleString('en-US'));
-const when = (iso: string | null) =>
-  iso
-    ? new Date(iso).toLocaleString(undefined, {
-        month: 'short',
-        day: 'numeric',
-        hour: 'numeric',
-        minute: '2-digit',
-      })
-    : '—';
+const when = (iso: string | null) => (iso ? dateAndTime(iso) : '—');
 
 /** A document that changes was likely paid for. An agent that writes one reports hundreds of changes. */
 function useRereadOnDocumentChanges(): void {
@@ -76,6 +66,7 @@ export function CostUsageSection() {
         <Sheet data-setting="usage" tabIndex={-1}>
           <UsageSummaryCards />
           <DailyChart />
+          <PriceAge />
         </Sheet>
         <CostByAgentLink />
         <TasksTable />
@@ -107,9 +98,13 @@ function BudgetCard() {
     ? String(Number((data.monthlyBudgetUsd * CREDITS_PER_DOLLAR).toFixed(2)))
     : '';
   const { field, dirty } = useCommittedText(stored, save.mutate);
-  const used = spent && stored ? ` ${credits(spent.month)} of ${stored} credits used this month.` : '';
+  const used = spent && stored ? ` ${creditFigure(spent.month)} of ${stored} credits used this month.` : '';
   return (
-    <SettingRow id="budget" label="Monthly budget" description={`Agents pause when it is used up.${used}`}>
+    <SettingRow
+      id="budget"
+      label="Monthly budget"
+      description={`A credit is 10 US cents. Agents pause when the budget is used up.${used}`}
+    >
       <span className="relative w-36 shrink-0">
         <Input
           id="budget"
@@ -141,7 +136,7 @@ function UsageSummaryCards() {
         <div key={period} className="border-line px-4 even:border-l wide:not-first:border-l">
           <dt className="text-small">{label}</dt>
           <dd className="mt-0.5 text-ui">
-            <b className="text-head text-money-ink">{data ? credits(data[period]) : '—'}</b> credits
+            <b className="text-head text-money-ink">{data ? creditFigure(data[period]) : '—'}</b> credits
           </dd>
         </div>
       ))}
@@ -182,7 +177,7 @@ interface Column<Row> {
   cell: (row: Row) => string;
 }
 
-const CREDITS: Column<Usage> = { head: 'Credits', width: 'w-20', cell: (row) => credits(row.totalCost) };
+const CREDITS: Column<Usage> = { head: 'Credits', width: 'w-20', cell: (row) => creditFigure(row.totalCost) };
 const CALLS: Column<{ callCount: number }> = {
   head: 'Calls',
   width: 'w-18',

@@ -67,7 +67,13 @@ export const ANSWERS: Record<Route, (call: Call) => object> = {
 
   send({ mailbox, body }) {
     const { raw, threadId } = JSON.parse(body) as { raw: string; threadId?: string };
-    const mail = mailbox.send(parseMime(Buffer.from(raw, 'base64url').toString()), threadId);
+    const text = Buffer.from(raw, 'base64url').toString();
+    // Gmail itself lets these through, and the letters arrive garbled or the lines broken.
+    const isGarbled = /[^\r\n\t -~]/.test(text) || text.split('\r\n').some((line) => line.length > 998);
+    if (isGarbled || !/^MIME-Version: 1\.0$/im.test(text)) {
+      throw new GmailRefusal(400, 'Mail servers would garble this message');
+    }
+    const mail = mailbox.send(parseMime(text), threadId);
     return { id: mail.id, threadId: mail.threadId, labelIds: mail.labels };
   },
 

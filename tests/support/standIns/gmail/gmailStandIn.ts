@@ -18,6 +18,14 @@ type Fault =
   | { status: number; message?: string }
   | { answer: object };
 
+/** Google shows what lies in a shared drive only to a program that says that it knows them. */
+function withoutSharedDrives(answer: object | string | undefined, query: URLSearchParams) {
+  if (typeof answer !== 'object' || query.get('supportsAllDrives') === 'true') return answer;
+  const { files, driveId } = answer as { files?: { driveId?: string }[]; driveId?: string };
+  if (driveId) return undefined;
+  return files ? { ...answer, files: files.filter((file) => !file.driveId) } : answer;
+}
+
 interface GmailRequest {
   route: Route | undefined;
   path: string;
@@ -95,7 +103,7 @@ export class GmailStandIn {
       return reply(refusal({ status: 401, message: 'Invalid Credentials' }));
     }
     if (!route) {
-      const answer = this.others[pathname];
+      const answer = withoutSharedDrives(this.others[pathname], query);
       return reply(answer ? { status: 200, answer } : refusal(notFound()));
     }
 

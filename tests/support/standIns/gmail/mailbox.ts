@@ -81,8 +81,10 @@ export class Mailbox {
   /** Mail from outside. `dmarc` is what Gmail found out about its sender. */
   receive({ dmarc = 'pass', ...mail }: NewMail & { from: string; dmarc?: 'pass' | 'fail' | 'none' }): Mail {
     const domain = addressesIn(mail.from).at(-1)?.split('@')[1];
+    const signer = /\bd=([\w.-]+)/.exec(mail.headers?.['DKIM-Signature'] ?? '')?.[1];
     const results = [
       'mx.google.com',
+      ...(signer ? [`dkim=pass header.i=@${signer} header.s=k1 header.b="Ab/+cd=="`] : []),
       `spf=pass (google.com: domain of bounce@${domain} designates 192.0.2.1 as permitted sender) smtp.mailfrom=bounce@${domain}`,
       ...(dmarc === 'none' ? [] : [`dmarc=${dmarc} (p=NONE sp=NONE dis=NONE) header.from=${domain}`]),
     ];

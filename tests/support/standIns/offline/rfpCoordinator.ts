@@ -58,7 +58,7 @@ function actionFor({ message: { body: words }, snapshots, proposals, citations }
 }
 
 export function answerAsRfpCoordinator({ prompt }: Pick<ModelRequest, 'prompt'>): string | undefined {
-  const data = /^\{"turn":\{.*"snapshots":.*\}$/m.exec(prompt)?.[0];
+  const data = /^\{"agentName":.*"snapshots":.*\}$/m.exec(prompt)?.[0];
   return (
     data && JSON.stringify({ ...actionFor(JSON.parse(data) as Context), reason: 'The email asks for it.' })
   );

@@ -1,4 +1,4 @@
-import { errorText, isTimeout, needsReauth } from './errorFacts.ts';
+import { errorText, isTimeout, needsReauth, ServerWordsError } from './errorFacts.ts';
 import { redactSecrets } from './redactSecrets.ts';
 
 export type ErrorContext = 'connect' | 'callTool';
@@ -7,6 +7,7 @@ const MAX_LENGTH = 300;
 
 /** What went wrong with a connection or a call, in one sentence for the owner. */
 export function friendlyError(error: unknown, context?: ErrorContext): string {
+  if (error instanceof ServerWordsError) return sanitize(error.message);
   const text = errorText(error);
   const says = (...parts: string[]) => parts.some((part) => text.includes(part));
 

@@ -31,7 +31,7 @@ export interface OAuthProviderOptions {
   preRegisteredClientSecret?: string | undefined;
   /** 0 for any that is free. */
   callbackPort?: number;
-  /** A page registered with the provider that forwards to the callback server. */
+  /** Registered with the provider: a page that forwards to the callback server, or its own address in full. */
   oauthRedirectUrl?: string | undefined;
   clientMetadataUrl?: string | undefined;
   useDeepLink?: boolean;
@@ -252,8 +252,10 @@ export class DesktopOAuthProvider implements OAuthClientProvider {
 /** Whether a sign-in page may be opened: encrypted ones, and any on this computer. */
 export function isSafeAuthorizationUrl(url: URL): boolean {
   if (url.protocol === 'https:') return true;
-  return url.protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(url.hostname);
+  return url.protocol === 'http:' && isOnThisComputer(url);
 }
+
+const isOnThisComputer = ({ hostname }: URL): boolean => /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname);
 
 async function startCallbackServer(
   options: OAuthProviderOptions,
@@ -264,7 +266,7 @@ async function startCallbackServer(
     return await createCallbackServer({ expectedState, timeoutMs: OAUTH_WAIT_MS, port });
   } catch (error) {
     if (port === 0 || !isPortTaken(error)) throw error;
-    if (!oauthRedirectUrl) {
+    if (!oauthRedirectUrl || isOnThisComputer(new URL(oauthRedirectUrl))) {
       throw new Error(
         `Port ${port} is already in use by another application. This port is required for OAuth authentication. Please close the application using port ${port} and try again.`,
         { cause: error },

@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
@@ -7,6 +7,7 @@ import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
 import { localServer, serverPrograms, useTestBridge } from '../bridge.fixture.ts';
 import { addConnection } from '../connectionRows.fixture.ts';
+import { classifyRestoreError } from '../errors/classifyConnectionError.ts';
 import { friendlyError } from '../errors/friendlyError.ts';
 import { MAX_STDERR_LINE } from '../limits.ts';
 import { parsePackageFromArgs } from './bundledPackages.ts';
@@ -196,6 +197,31 @@ test('a command that is not installed is named, and nobody is asked to run it', 
   expect(String(error)).toContain('"uvx" is not installed or not on your PATH. Please install uv first');
   expect(friendlyError(error, 'connect')).toMatch(/^uvx is not installed/);
   expect(t.questions).toEqual([]);
+});
+
+test.each([
+  // The trace and the version come last.
+  [
+    [
+      'file:///srv/index.js:12',
+      '    throw new Error("no key");',
+      'Error: TASKS_API_KEY is not found',
+      '    at main (/srv/index.js:12:9)',
+      'Node.js v24.24.0',
+    ],
+    'Error: TASKS_API_KEY is not found',
+  ],
+  [['Error starting the server:', '  ENOENT: no such file keys.json', 'See the documentation.'], 'keys.json'],
+  [['Loading', 'Please set CALENDAR_KEYS'], 'Please set CALENDAR_KEYS'],
+])('a server that stops is explained with its own reason: %j', async (lines, reason) => {
+  const program = join(t.folder, 'server.mjs');
+  writeFileSync(program, `console.error(${JSON.stringify(lines.join('\n'))}); process.exitCode = 1;`);
+  const config = localServer([program]);
+  addConnection('c', config);
+  const error: unknown = await t.bridge.connect('c', config).catch((failure: unknown) => failure);
+  expect(friendlyError(error, 'connect')).toMatch(/^The server stopped before it was ready: /);
+  expect(friendlyError(error, 'connect').endsWith(reason)).toBe(true);
+  expect(classifyRestoreError(error)).toBe('transient');
 });
 
 test('a rotated refresh token is stored, and appears nowhere else', () => {

@@ -4,7 +4,7 @@ import { eq } from 'drizzle-orm';
 import { browserHost } from '#main/contracts/browserHost.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
-import { NeedsOwnerError } from '../errors/errorFacts.ts';
+import { isTimeout, NeedsOwnerError, ServerWordsError } from '../errors/errorFacts.ts';
 import { findTemplate } from '../../catalog/integrationCatalog.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { checkedVersion } from '../../packages/checkedVersion.ts';
@@ -20,7 +20,7 @@ import { parseRemoteUrl } from './remoteTransport.ts';
 import { resolveBuiltinSpawn } from './resolveBuiltinSpawn.ts';
 import { shakeHands, type Attempt } from './shakeHands.ts';
 import { assertNotShellInterpreter } from './shellInterpreters.ts';
-import { attachStderrInterceptor } from './stderrLines.ts';
+import { attachStderrInterceptor, reasonIn } from './stderrLines.ts';
 import { buildStdioEnv } from './stdioEnv.ts';
 
 interface OpenOptions {
@@ -98,9 +98,12 @@ async function openLocal(
   try {
     return await shakeHands(transport, attempt);
   } catch (error) {
-    const lastWords = state.stderrTail.get(connectionId)?.at(-1);
-    if (attempt.signal.aborted || !lastWords || !/connection closed/i.test(String(error))) throw error;
-    throw new Error(`The server stopped before it was ready: ${lastWords}`, { cause: error });
+    const reason = reasonIn(state.stderrTail.get(connectionId) ?? []);
+    const isLate = isTimeout(error);
+    if (attempt.signal.aborted || !reason || !(isLate || /connection closed/i.test(String(error))))
+      throw error;
+    const what = isLate ? 'was not ready in time' : 'stopped before it was ready';
+    throw new ServerWordsError(`The server ${what}: ${reason}`, { cause: error });
   }
 }
 

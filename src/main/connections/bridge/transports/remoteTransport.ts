@@ -4,10 +4,11 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
+import { readSignInClient } from '../../authorization/signInClient.ts';
 import { needsReauth } from '../errors/errorFacts.ts';
 import { answerChallenges } from '../signIn/answerChallenges.ts';
 import { DesktopOAuthProvider, type OAuthProviderOptions } from '../signIn/DesktopOAuthProvider.ts';
-import { resolveOAuthCredentials } from '../signIn/oauthClients.ts';
+import { resolveOAuthCredentials, type OAuthClient } from '../signIn/oauthClients.ts';
 import { resolveRemoteTemplate, shouldUseDeepLink, type RemoteConfig } from './remoteConfig.ts';
 
 export type RemoteProtocol = 'streamable-http' | 'sse';
@@ -36,7 +37,7 @@ export async function initializeRemoteTransport(
     transport: createRemoteTransport(config.url, activeProto, oauthProvider, normalizingFetch),
     oauthProvider,
     remoteTemplate,
-    oauthClientSecret: clientSecretOf(config),
+    oauthClientSecret: clientOf(connectionId, config).clientSecret,
     normalizingFetch,
     activeProto,
   };
@@ -48,11 +49,12 @@ export function createOAuthProvider(
   mode: Pick<OAuthProviderOptions, 'interactive' | 'signInAnew'>,
 ): Promise<DesktopOAuthProvider> {
   const remoteTemplate = resolveRemoteTemplate(config);
+  const { clientId, clientSecret } = clientOf(connectionId, config);
   return DesktopOAuthProvider.create({
     connectionId,
     serverUrl: config.url,
-    preRegisteredClientId: config.oauthClientId,
-    preRegisteredClientSecret: clientSecretOf(config),
+    preRegisteredClientId: clientId,
+    preRegisteredClientSecret: clientSecret,
     callbackPort: remoteTemplate?.oauthCallbackPort ?? 0,
     oauthRedirectUrl: remoteTemplate?.oauthRedirectUrl,
     clientMetadataUrl: remoteTemplate?.clientMetadataUrl,
@@ -61,8 +63,15 @@ export function createOAuthProvider(
   });
 }
 
-const clientSecretOf = ({ integrationId }: RemoteConfig): string | undefined =>
-  integrationId ? resolveOAuthCredentials(integrationId)?.clientSecret : undefined;
+/** The owner's own where they brought one, else what the catalog and this build know. */
+const clientOf = (
+  connectionId: string,
+  { integrationId, oauthClientId }: RemoteConfig,
+): Partial<OAuthClient> =>
+  readSignInClient(connectionId) ?? {
+    ...(oauthClientId && { clientId: oauthClientId }),
+    ...(integrationId && { clientSecret: resolveOAuthCredentials(integrationId)?.clientSecret }),
+  };
 
 export function createRemoteTransport(
   url: string,

@@ -68,6 +68,21 @@ function storeRotatedToken(connectionId: string, token: string): void {
   }
 }
 
+/** npm begins with codes and names the trouble after them. */
+const CODE_OF_NPM = /^npm (?:error|ERR!) (?:code|syscall|errno|path|command|type)\b/;
+
+/**
+ * Why a server did not start, from what it wrote: programs name the error first, and end with traces, versions and
+ * where to read more.
+ */
+export function reasonIn(lines: readonly string[]): string | undefined {
+  const told = lines.filter((line) => !CODE_OF_NPM.test(line));
+  const first = told.findIndex((line) => /error[\s:]/i.test(line));
+  if (first === -1) return told.at(-1);
+  const line = told[first] ?? '';
+  return line.endsWith(':') ? `${line} ${told[first + 1]?.trim() ?? ''}`.trim() : line;
+}
+
 /** Keeps the last lines, to tell why a server did not start. */
 export function recordStderrLine(state: BridgeState, connectionId: string, line: string): void {
   const tail = state.stderrTail.get(connectionId) ?? [];

@@ -13,9 +13,18 @@ const SECRET_VARIABLE =
 /** `PWD` and `OLDPWD` are folders, whatever they sound like. */
 const HARMLESS = new Set(['PWD', 'OLDPWD']);
 
+/**
+ * npx asks its registry before it starts what it has already, and without a network waits for over two minutes
+ * between its tries. With these it gives up within seconds.
+ */
+const PATIENCE_OF_NPX = {
+  npm_config_fetch_retry_mintimeout: '500',
+  npm_config_fetch_retry_maxtimeout: '1000',
+};
+
 /** The environment of a local server: this application's without its secrets, with the shell's PATH. */
 export function buildStdioEnv(extra: Record<string, string | undefined> = {}): Record<string, string> {
-  const env: Record<string, string> = {};
+  const env: Record<string, string> = { ...PATIENCE_OF_NPX };
   for (const [name, value] of Object.entries(process.env)) {
     if (value === undefined || (OWN_VARIABLE.test(name) && !OF_THE_NETWORK.test(name))) continue;
     if (SECRET_VARIABLE.test(name) && !HARMLESS.has(name)) continue;

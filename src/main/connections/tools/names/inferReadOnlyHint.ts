@@ -29,13 +29,33 @@ const PLAIN_VERBS = wordSet(
   'append ban create disable enable modify overwrite rename replace suspend upsert write',
 );
 
+/**
+ * The word with which every tool of a server begins, as in `slack_get_users`: it names the service, unless it says
+ * what the tools do.
+ */
+export function serviceNameIn(toolNames: readonly string[]): string {
+  const [first = '', ...others] = new Set(toolNames.map((name) => toSnakeCase(name).split('_')[0] ?? ''));
+  const isVerb = READ_ONLY_PREFIXES.has(first) || actBehind(first, true) !== undefined || namesAct(first);
+  return toolNames.length > 1 && others.length === 0 && !isVerb ? first : '';
+}
+
+/** What a tool is called among those of its server. */
+export const withoutService = (toolName: string, service: string): string =>
+  service
+    ? toolName
+        .replace(/^[^a-z\d]+/i, '')
+        .slice(service.length)
+        .replace(/^[^a-z\d]+/i, '') || toolName
+    : toolName;
+
 /** What may follow a noun such as "charge" in the name of a read. Anything else may be its object: `lookup_charge_card`. */
 const FACETS = wordSet(
   'body by content count for from history id in info link list metadata of on status summary template text thread url with',
 );
 
 /** Also where words run together (`sendinvoice`, `bulkdelete`), but not in `sender`, `published` or `sendgrid`. */
-const SENDS = /^(?:re)?(?:send|publish)(?!e[dr]|ing|grid)|(?:send|publish)$|^(?:notify|broadcast|tweet)$/;
+const SENDS =
+  /^(?:re)?(?:send|publish)(?!e[dr]|ing|able|grid)|(?:send|publish)$|^(?:notify|broadcast|tweet)$/;
 const DESTROYS =
   /^(?:delete|remove|destroy|purge|erase|wipe)(?!e?[dr]s?$)|(?:delete|remove|destroy|purge)$|^(?:drop|truncate|uninstall|terminate|revoke|rm|del|unlink|flush)$/;
 

@@ -5,6 +5,9 @@ import { readFileText, withCutNote } from '../readableText.ts';
 
 const FIELDS = 'id, name, mimeType, modifiedTime, size, webViewLink';
 
+/** Otherwise the service hides what lies in a company's shared drives. */
+const SHARED_TOO = { supportsAllDrives: true };
+
 /** Within a term of a search the quotation mark ends the text, unless it is escaped. */
 const quoted = (text: string): string => `'${text.replace(/['\\]/g, '\\$&')}'`;
 
@@ -22,9 +25,18 @@ const search = googleTool({
       q: `trashed = false and (name contains ${quoted(query)} or fullText contains ${quoted(query)})`,
       pageSize: maxResults,
       pageToken,
-      fields: `nextPageToken, files(${FIELDS})`,
+      ...SHARED_TOO,
+      corpora: 'allDrives',
+      includeItemsFromAllDrives: true,
+      fields: `nextPageToken, incompleteSearch, files(${FIELDS})`,
     });
-    return { files: data.files ?? [], nextPageToken: data.nextPageToken ?? undefined };
+    return {
+      files: data.files ?? [],
+      nextPageToken: data.nextPageToken ?? undefined,
+      note: data.incompleteSearch
+        ? 'Not every shared drive could be searched. Try more exact words.'
+        : undefined,
+    };
   },
 });
 
@@ -44,7 +56,7 @@ const readFile = googleTool({
   input: z.object({ fileId: z.string().min(1) }),
   isReadOnly: true,
   async run({ fileId }, { drive }) {
-    const { data: file } = await drive.files.get({ fileId, fields: FIELDS });
+    const { data: file } = await drive.files.get({ fileId, ...SHARED_TOO, fields: FIELDS });
     const mimeType = file.mimeType ?? '';
     const size = Number(file.size ?? 0);
     const exported = EXPORTS[mimeType];
@@ -56,7 +68,7 @@ const readFile = googleTool({
     const asBytes = { responseType: 'arraybuffer' } as const;
     const { data } = exported
       ? await drive.files.export({ fileId, mimeType: exported }, asBytes)
-      : await drive.files.get({ fileId, alt: 'media' }, asBytes);
+      : await drive.files.get({ fileId, ...SHARED_TOO, alt: 'media' }, asBytes);
     const text = await readFileText(
       exported ? { mimeType: exported } : named,
       new Uint8Array(data as ArrayBuffer),

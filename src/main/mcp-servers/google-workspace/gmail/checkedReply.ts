@@ -44,7 +44,7 @@ export async function replyToCheckedGmail(
     ...(rfcMessageId && { 'In-Reply-To': rfcMessageId, References: rfcMessageId }),
   };
   try {
-    const sent = await sendPlainText(gmail, headers, body, threadId);
+    const sent = await sendPlainText(gmail, headers, body, { threadId });
     if (sent.id && sent.threadId === threadId) return { status: 'sent', messageId: sent.id, threadId };
   } catch {
     return unconfirmed(

@@ -4,6 +4,7 @@ import { encodeHeader } from '#shared/email/encodedWords.ts';
 import { headerOf } from '#main/lib/mail/messagePart.ts';
 import { postOneClickUnsubscribe } from '#main/lib/mail/postOneClickUnsubscribe.ts';
 import { chooseUnsubscribeMethod } from '#main/lib/mail/unsubscribeMethod.ts';
+import { isOneClickSigned } from './isOneClickSigned.ts';
 import { gmailIdSchema, requireMessage } from './messages.ts';
 import { sendPlainText } from './sendPlainText.ts';
 
@@ -20,7 +21,7 @@ export const unsubscribeTool = googleTool({
     const { payload } = await requireMessage(gmail, messageId, 'metadata');
     const method = chooseUnsubscribeMethod(
       headerOf(payload, 'List-Unsubscribe'),
-      headerOf(payload, 'List-Unsubscribe-Post'),
+      isOneClickSigned(payload) ? headerOf(payload, 'List-Unsubscribe-Post') : '',
       headerOf(payload, 'From'),
     );
     switch (method?.kind) {

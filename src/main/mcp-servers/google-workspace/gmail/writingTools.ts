@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { requireRecipients } from '#shared/emailAddresses.ts';
+import { attachSchema, readEnclosedFile } from '#shared/email/enclosedFile.ts';
 import { googleTool } from '../google.ts';
 import { encodeHeader } from '#shared/email/encodedWords.ts';
 import { gmailSnapshotSchema } from '#shared/email/gmailSnapshot.ts';
@@ -25,17 +26,22 @@ const send = googleTool({
     inReplyTo: gmailIdSchema
       .optional()
       .describe('The messageId that it answers, to stay in that conversation'),
+    attach: attachSchema,
   }),
   isReadOnly: false,
-  async run({ to, subject, body, inReplyTo }, { gmail }) {
+  async run({ to, subject, body, inReplyTo, attach = [] }, { gmail }) {
     const recipients = requireRecipients(to);
+    const files = attach.map(readEnclosedFile);
     const answered = inReplyTo ? await requireMessage(gmail, inReplyTo, 'metadata') : undefined;
     const headers = {
       To: encodeHeader(recipients.join(', ')),
       Subject: encodeHeader(subject),
       ...(answered && conversationHeaders(answered.payload)),
     };
-    const sent = await sendPlainText(gmail, headers, body, answered?.threadId ?? undefined);
+    const sent = await sendPlainText(gmail, headers, body, {
+      threadId: answered?.threadId ?? undefined,
+      files,
+    });
     return `Sent to ${recipients.join(', ')}. Message ID: ${sent.id ?? 'unknown'}`;
   },
 });

@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import { keywordsOf, loose, type RfpSource } from '../source.ts';
+import { keywordsOf, loose, recordsOf, type RfpSource } from '../source.ts';
 
 const DocumentSchema = z.object({
   document_number: loose.id,
-  title: z.string(),
+  title: loose.title,
   abstract: loose.text,
   html_url: z.url(),
   publication_date: loose.date,
@@ -13,7 +13,7 @@ const DocumentSchema = z.object({
 
 /** `results` is left out when there are none, and only then. */
 const AnswerSchema = z
-  .object({ count: z.number(), next_page_url: loose.text, results: z.array(DocumentSchema).optional() })
+  .object({ count: z.number(), next_page_url: loose.text, results: recordsOf(DocumentSchema).optional() })
   .refine(({ count, results }) => results !== undefined || count === 0);
 
 export const federalRegister: RfpSource = {
@@ -31,14 +31,11 @@ export const federalRegister: RfpSource = {
       per_page: search.limit,
       page: position + 1,
     };
-    const { results = [], next_page_url } = await ask(
-      `${site}/api/v1/documents.json`,
-      { query },
-      AnswerSchema,
-    );
+    const { results, next_page_url } = await ask(`${site}/api/v1/documents.json`, { query }, AnswerSchema);
     return {
       next: next_page_url ? position + 1 : undefined,
-      notices: results.map((row) => ({
+      unread: results?.unread ?? 0,
+      notices: (results?.records ?? []).map((row) => ({
         text: row.abstract ?? '',
         record: {
           externalId: row.document_number,

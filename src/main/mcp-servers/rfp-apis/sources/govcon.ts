@@ -1,5 +1,13 @@
 import { z } from 'zod';
-import { keywordsOf, loose, placeOf, SourceError, type Notice, type RfpSource } from '../source.ts';
+import {
+  keywordsOf,
+  loose,
+  placeOf,
+  recordsOf,
+  SourceError,
+  type Notice,
+  type RfpSource,
+} from '../source.ts';
 
 const NOTICE_TYPES = new Map([
   ['Solicitation', 'rfp'],
@@ -11,8 +19,8 @@ const TRIAL_ROWS = 50;
 
 const RowSchema = z.object({
   notice_id: loose.id,
-  title: z.string(),
-  agency: loose.text,
+  title: loose.title,
+  agency: loose.name,
   notice_type: loose.text,
   solicitation_number: loose.text,
   posted_date: loose.date,
@@ -28,7 +36,7 @@ const RowSchema = z.object({
   resource_links_array: loose.texts,
 });
 const AnswerSchema = z.object({
-  data: z.array(RowSchema),
+  data: recordsOf(RowSchema),
   pagination: z.object({ has_next: z.boolean() }).optional(),
 });
 
@@ -70,19 +78,34 @@ export const govcon: RfpSource = {
           if (error instanceof SourceError && error.kind === 'plan') return readAsTrial();
           throw error;
         });
-    const next = pagination?.has_next && data.length > 0 ? position + data.length : undefined;
+    const next = pagination?.has_next && data.count > 0 ? position + data.count : undefined;
     const isCut = next !== undefined && trialKeys.has(apiKey) && Object.values(paid).some(Boolean);
     return {
-      notices: data.map(noticeOf),
+      notices: newestVersions(data.records).map(noticeOf),
       next,
+      unread: data.unread,
       note: isCut
-        ? `This plan can't filter by dates or several codes: only ${data.length} notices were looked at.`
+        ? `This plan can't filter by dates or several codes: only ${data.count} notices were looked at.`
         : undefined,
     };
   },
 };
 
-const noticeOf = (row: z.output<typeof RowSchema>): Notice => ({
+type Row = z.output<typeof RowSchema>;
+
+/** Each amendment comes as a notice with an id of its own; only the solicitation's number is the same. */
+function newestVersions(rows: readonly Row[]): Row[] {
+  const versions = new Map<string, Row>();
+  for (const row of rows) {
+    const { solicitation_number: number, agency, notice_id, posted_date } = row;
+    const key = number ? JSON.stringify([agency, number]) : notice_id;
+    const other = versions.get(key);
+    if (!other || (posted_date ?? '') > (other.posted_date ?? '')) versions.set(key, row);
+  }
+  return [...versions.values()];
+}
+
+const noticeOf = (row: Row): Notice => ({
   text: row.description_text ?? '',
   state: row.performance_state_code ?? undefined,
   record: {

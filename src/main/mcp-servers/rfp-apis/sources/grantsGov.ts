@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { inParallel } from '../../common/inParallel.ts';
-import { keywordsOf, loose, SourceError, type Notice, type RfpSource } from '../source.ts';
+import { keywordsOf, loose, recordsOf, SourceError, type Notice, type RfpSource } from '../source.ts';
 
 /** A failure comes with the status 200 too. */
 const succeeded = <T extends z.ZodType>(data: T) => z.object({ errorcode: z.literal(0), data });
@@ -8,13 +8,13 @@ const succeeded = <T extends z.ZodType>(data: T) => z.object({ errorcode: z.lite
 const HitSchema = z.object({
   id: loose.id,
   number: loose.text,
-  title: z.string(),
-  agencyName: loose.text,
-  agency: loose.text,
+  title: loose.title,
+  agencyName: loose.name,
+  agency: loose.name,
   openDate: loose.date,
   closeDate: loose.date,
 });
-const HitsSchema = succeeded(z.object({ hitCount: z.number(), oppHits: z.array(HitSchema) }));
+const HitsSchema = succeeded(z.object({ hitCount: z.number(), oppHits: recordsOf(HitSchema) }));
 const DetailsSchema = succeeded(
   z.object({
     synopsis: z.object({
@@ -37,15 +37,15 @@ export const grantsGov: RfpSource = {
       startRecordNum: position,
     };
     const { hitCount, oppHits } = (await ask(`${api}/search2`, { body }, HitsSchema)).data;
-    let unread = 0;
-    const notices = await inParallel(oppHits, async (hit): Promise<Notice> => {
+    let undescribed = 0;
+    const notices = await inParallel(oppHits.records, async (hit): Promise<Notice> => {
       const details = await ask(
         `${api}/fetchOpportunity`,
         { body: { opportunityId: Number(hit.id) } },
         DetailsSchema,
       ).catch((error: unknown) => {
         if (!(error instanceof SourceError)) throw error;
-        unread++;
+        undescribed++;
       });
       const synopsis = details?.data.synopsis;
       return {
@@ -64,11 +64,15 @@ export const grantsGov: RfpSource = {
         },
       };
     });
-    const end = position + oppHits.length;
+    const end = position + oppHits.count;
     return {
       notices,
-      next: oppHits.length > 0 && end < hitCount ? end : undefined,
-      note: unread > 0 ? `The description could not be read for ${unread} of ${notices.length}.` : undefined,
+      unread: oppHits.unread,
+      next: oppHits.count > 0 && end < hitCount ? end : undefined,
+      note:
+        undescribed > 0
+          ? `The description could not be read for ${undescribed} of ${notices.length}.`
+          : undefined,
     };
   },
 };

@@ -1,5 +1,13 @@
 import { z } from 'zod';
-import { dayAfter, loose, placeOf, type Notice, type RfpSource, type SourceRequest } from '../source.ts';
+import {
+  dayAfter,
+  loose,
+  placeOf,
+  recordsOf,
+  type Notice,
+  type RfpSource,
+  type SourceRequest,
+} from '../source.ts';
 
 // The service has no search by keyword and counts each record against 10,000 a month. So the newest are read once,
 // kept for further keywords, and searched here.
@@ -13,12 +21,12 @@ const KEPT_MS = 6 * 3_600_000;
 const within = (field: string) =>
   z
     .record(z.string(), z.unknown())
-    .transform((record) => loose.text.parse(record[field]))
+    .transform((record) => loose.name.parse(record[field]))
     .catch(null);
 
 const RowSchema = z.object({
   opp_key: loose.id,
-  title: z.string(),
+  title: loose.title,
   description_text: loose.text,
   source_id: loose.text,
   posted_date: loose.date,
@@ -37,11 +45,16 @@ const RowSchema = z.object({
   document_path: loose.url,
 });
 const AnswerSchema = z.object({
-  results: z.array(RowSchema),
+  results: recordsOf(RowSchema),
   meta: z.object({ pagination: z.object({ pages: z.number() }) }),
 });
 
-const kept = new Map<string, { at: number; notices: Promise<Notice[]> }>();
+interface Newest {
+  notices: Notice[];
+  unread: number;
+}
+
+const kept = new Map<string, { at: number; newest: Promise<Newest> }>();
 
 export const highergov: RfpSource = {
   description: 'State and local opportunities',
@@ -53,37 +66,43 @@ export const highergov: RfpSource = {
   async search(request) {
     const { search, position, credentials, matches } = request;
     // Whoever wants one record of any kind only tries the key.
-    if (search.limit === 1 && search.words.length === 0) return { notices: await readNewest(request, 1) };
-    const notices = await keptNewest(request);
+    if (search.limit === 1 && search.words.length === 0) return readNewest(request, 1);
+    const { notices, unread } = await keptNewest(request);
     const found = notices.filter(matches);
     const end = position + search.limit;
     const advice = credentials.searchId ? '' : ' Save a search at HigherGov and enter its id to cover more.';
     const isCut = !credentials.searchId || notices.length >= MAX_RECORDS;
     return {
       notices: found.slice(position, end),
+      unread: position === 0 ? unread : 0,
       next: end < found.length ? end : undefined,
       note: isCut ? `Only the newest ${notices.length} records were searched.${advice}` : undefined,
     };
   },
 };
 
-function keptNewest(request: SourceRequest): Promise<Notice[]> {
+function keptNewest(request: SourceRequest): Promise<Newest> {
   const key = JSON.stringify([request.apiKey, request.credentials.searchId]);
   const earlier = kept.get(key);
-  if (earlier && Date.now() - earlier.at < KEPT_MS) return earlier.notices;
-  const notices = readNewest(request, MAX_RECORDS).catch((error: unknown) => {
+  if (earlier && Date.now() - earlier.at < KEPT_MS) return earlier.newest;
+  const newest = readNewest(request, MAX_RECORDS).catch((error: unknown) => {
     kept.delete(key);
     throw error;
   });
-  kept.set(key, { at: Date.now(), notices });
-  return notices;
+  kept.set(key, { at: Date.now(), newest });
+  return newest;
 }
 
-async function readNewest({ apiKey, credentials: { searchId }, ask }: SourceRequest, most: number) {
+async function readNewest(
+  { apiKey, credentials: { searchId }, ask }: SourceRequest,
+  most: number,
+): Promise<Newest> {
   const url = `${process.env.HIGHERGOV_API_URL ?? SITE}/api-external/opportunity/`;
   const notices: Notice[] = [];
-  for (let daysAgo = 0; daysAgo < MAX_DAYS && notices.length < most; daysAgo++) {
-    for (let page = 1, pages = 1; page <= pages && notices.length < most; page++) {
+  let unread = 0;
+  const isEnough = () => notices.length + unread >= most;
+  for (let daysAgo = 0; daysAgo < MAX_DAYS && !isEnough(); daysAgo++) {
+    for (let page = 1, pages = 1; page <= pages && !isEnough(); page++) {
       const query = {
         api_key: apiKey,
         ...(searchId ? { search_id: searchId } : { source_type: 'sled' }),
@@ -93,11 +112,12 @@ async function readNewest({ apiKey, credentials: { searchId }, ask }: SourceRequ
         page_number: page,
       };
       const { results, meta } = await ask(url, { query }, AnswerSchema);
-      notices.push(...results.map(noticeOf));
-      pages = results.length > 0 ? meta.pagination.pages : 0;
+      notices.push(...results.records.map(noticeOf));
+      unread += results.unread;
+      pages = results.count > 0 ? meta.pagination.pages : 0;
     }
   }
-  return notices.slice(0, most);
+  return { notices: notices.slice(0, most), unread };
 }
 
 function noticeOf(row: z.output<typeof RowSchema>): Notice {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { dayAfter, keywordsOf, loose, type RfpSource } from '../source.ts';
+import { dayAfter, keywordsOf, loose, recordsOf, type RfpSource } from '../source.ts';
 
 /** The service searches no further back. */
 const EARLIEST_DAY = '2007-10-01';
@@ -7,15 +7,15 @@ const CONTRACTS = ['A', 'B', 'C', 'D'];
 
 const AwardSchema = z.object({
   'Award ID': loose.text,
-  'Recipient Name': loose.text,
+  'Recipient Name': loose.name,
   Description: loose.text,
-  'Awarding Agency': loose.text,
+  'Awarding Agency': loose.name,
   'Award Amount': loose.amount,
   'Start Date': loose.date,
   generated_internal_id: loose.id,
 });
 const AnswerSchema = z.object({
-  results: z.array(AwardSchema),
+  results: recordsOf(AwardSchema),
   page_metadata: z.object({ hasNext: z.boolean() }),
 });
 
@@ -39,7 +39,15 @@ export const usaSpending: RfpSource = {
       }),
     };
     const api = process.env.USASPENDING_API_URL ?? 'https://api.usaspending.gov';
-    const body = { filters, fields: Object.keys(AwardSchema.shape), limit: search.limit, page: position + 1 };
+    const body = {
+      filters,
+      fields: Object.keys(AwardSchema.shape),
+      // Otherwise the service goes by the award's number.
+      sort: 'Start Date',
+      order: 'desc',
+      limit: search.limit,
+      page: position + 1,
+    };
     const { results, page_metadata } = await ask(
       `${api}/api/v2/search/spending_by_award/`,
       { body },
@@ -47,7 +55,8 @@ export const usaSpending: RfpSource = {
     );
     return {
       next: page_metadata.hasNext ? position + 1 : undefined,
-      notices: results.map((award) => ({
+      unread: results.unread,
+      notices: results.records.map((award) => ({
         text: award.Description ?? '',
         record: {
           externalId: award.generated_internal_id,
