@@ -3,15 +3,16 @@ import type { TriggerConfig } from './schemas/triggerConfig.ts';
 import { describeCron, describeWorkflow, scheduleLine } from './workflowSchedule.ts';
 
 test.each([
-  ['0 9 * * 1-5', 'weekdays at 9:00'],
-  [' 5 07 * * * ', 'every day at 07:05'],
+  ['0 9 * * 1-5', 'weekdays at 9:00 AM'],
+  [' 5 07 * * * ', 'every day at 7:05 AM'],
   ['0 9 * * 2-4', '0 9 * * 2-4'],
-  ['0 9,17 1,31 * *', 'the 1st and 31st of every month at 9:00 and 17:00'],
-  ['30 8 L 3,6 *', 'the last day of March and June at 8:30'],
-  ['0 9 * * 1#1', 'the first Monday of every month at 9:00'],
-  ['0 9 * * 1,4', 'Mondays and Thursdays at 9:00'],
-  ['*/30 8-18 * * 1-5', 'every 30 minutes from 8:00 to 18:00 on weekdays'],
+  ['0 9,17 1,31 * *', 'the 1st and 31st of every month at 9:00 AM and 5:00 PM'],
+  ['30 8 L 3,6 *', 'the last day of March and June at 8:30 AM'],
+  ['0 9 * * 1#1', 'the first Monday of every month at 9:00 AM'],
+  ['0 9 * * 1,4', 'Mondays and Thursdays at 9:00 AM'],
+  ['*/30 8-18 * * 1-5', 'every 30 minutes from 8:00 AM to 6:00 PM on weekdays'],
   ['0 */4 * * *', 'every 4 hours'],
+  ['0 0,12 * * 0', 'Sundays at 12:00 AM and 12:00 PM'],
   ['* * * * *', 'every minute'],
   ['0 9 1-5 * *', '0 9 1-5 * *'],
   ['5 4-6 * * *', '5 4-6 * * *'],
@@ -21,11 +22,11 @@ test.each([
 });
 
 test.each<[Partial<TriggerConfig>, 'add' | 'share', string | null]>([
-  [{ type: 'schedule', schedule: '0 8 * * 1' }, 'share', 'Schedule: Mondays at 8:00, currently off'],
+  [{ type: 'schedule', schedule: '0 8 * * 1' }, 'share', 'Schedule: Mondays at 8:00 AM, currently off'],
   [
     { type: 'schedule', schedule: '0 8 * * 0', timezone: 'UTC', enabled: true },
     'add',
-    'Schedule: Sundays at 8:00 (UTC), off until you turn it on',
+    'Schedule: Sundays at 8:00 AM (UTC), off until you turn it on',
   ],
   [{ type: 'webhook', enabled: true }, 'share', 'Webhook trigger'],
   [{ type: 'schedule', enabled: true }, 'share', null],

@@ -70,6 +70,10 @@ function describeWeekdays(days: string): string | undefined {
   return day && `the ${listed(nth)} ${WEEKDAYS[Number(day)]} of every month`;
 }
 
+/** "8:30 AM", as every text for the owner writes a time of day. */
+export const timeInWords = (hour: number, minute = 0): string =>
+  `${hour % 12 || 12}:${String(minute).padStart(2, '0')} ${hour % 24 < 12 ? 'AM' : 'PM'}`;
+
 /** Several times a day, from an hour to an hour. */
 function describeInterval(minute: string, hour: string): string | undefined {
   const [, first, last, hours] = /^(?:\*|(\d+)-(\d+))(?:\/(\d+))?$/.exec(hour) ?? ['', ''];
@@ -77,7 +81,7 @@ function describeInterval(minute: string, hour: string): string | undefined {
   const isEachMinute = minute === '*';
   if (first === '' || (!minutes && !isEachMinute && minute !== '0')) return undefined;
   const often = isEachMinute ? 'minute' : minutes ? `${minutes} minutes` : hours ? `${hours} hours` : 'hour';
-  return `every ${often}${first ? ` from ${first}:00 to ${last}:00` : ''}`;
+  return `every ${often}${first ? ` from ${timeInWords(Number(first))} to ${timeInWords(Number(last))}` : ''}`;
 }
 
 /** The usual expressions in words; any other stays as it is. */
@@ -90,12 +94,18 @@ export function describeCron(cron: string): string {
   if (interval) return days === '*' ? interval : `${interval} on ${weekdays}`;
   if (!/^\d+ \d+(?:,\d+)*$/.test(`${minute} ${hour}`)) return cron;
 
-  const at = listed(hour.split(',').map((one) => `${one}:${minute.padStart(2, '0')}`));
+  const at = listed(hour.split(',').map((one) => timeInWords(Number(one), Number(minute))));
   if (date === '*') return month === '*' ? `${weekdays} at ${at}` : cron;
   if (days !== '*' || !/^(?:\d+|L)(?:,(?:\d+|L))*$/.test(date)) return cron;
   const dates = date.split(',').map((day) => (day === 'L' ? 'last day' : ordinal(Number(day))));
   const months = month === '*' ? 'every month' : listed(month.split(',').map(monthName));
   return `the ${listed(dates)} of ${months} at ${at}`;
+}
+
+/** The same as a line of its own. */
+export function scheduleInWords(cron: string): string {
+  const words = describeCron(cron);
+  return words === cron ? cron : words.replace(/^./, (first) => first.toUpperCase());
 }
 
 /** What is added from a package starts switched off. */

@@ -26,7 +26,7 @@ export function AgentRouteInWorkspace() {
     );
   }
   return (
-    <Page className="max-w-216" strip={<BackLink to="/agents">Agents</BackLink>}>
+    <Page measure="details" strip={<BackLink to="/agents">Agents</BackLink>}>
       <StoredAgent key={`${workspaceId}/${id}`} workspaceId={workspaceId} id={id} />
     </Page>
   );

@@ -163,7 +163,7 @@ it("tells a room's month, and whom its mail is bound to", async () => {
     },
   );
   for (const text of [
-    '$2.00 of $10.00 room budget · no jobs yet',
+    '20 of the room’s 100 credits · no jobs yet',
     'ada@a.example',
     'Bound to Odile. This agent is a crew member.',
   ]) {

@@ -60,7 +60,7 @@ it('warns of a call that may have been made, and asks again when the answer is l
     { 'runs.provideInput': refuse },
   );
   await expect.element(screen.getByText(reason)).toBeVisible();
-  expect(document.body.textContent).not.toMatch(/Approve all|message box/);
+  expect(document.body.textContent).not.toMatch(/Allow everything|message box/);
   await press('Not now');
   await expect.element(screen.getByText('The disk is full.')).toBeVisible();
   await expect.element(screen.getByText(reason)).toBeVisible();

@@ -136,7 +136,7 @@ function NewInboxSetting() {
     <SettingRow
       id="new-inbox-toggle"
       label="New inbox"
-      description="The Inbox room uses the new inbox: one row per email, search, filters and next steps. Turn off to go back to the previous inbox."
+      description="One row per email, with search, filters and next steps. Off brings back the earlier layout."
       scope={
         data?.fixedBy
           ? `Set by ${data.fixedBy} for this launch.`

@@ -4,6 +4,7 @@ import { useLocation, useSearchParams } from 'react-router';
 import { ErrorBoundary } from '#renderer/shell/ErrorBoundary.tsx';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
+import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { IndexLink, Page, PageHeading, PageIndex } from '#renderer/ui/Page.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
@@ -27,7 +28,7 @@ export function SettingsScreen() {
 
   return (
     <Page
-      className="max-w-216"
+      measure="details"
       index={
         <PageIndex title="Settings">
           <SearchField
@@ -49,7 +50,16 @@ export function SettingsScreen() {
       <div hidden={query !== ''}>
         {current && (
           <ErrorBoundary key={`${workspaceId}/${current.id}`}>
-            <Suspense>
+            <Suspense
+              fallback={
+                <>
+                  <PageHeading title={SECTION_NAMES[current.id]} />
+                  <Sheet>
+                    <LoadingRows rows={3} />
+                  </Sheet>
+                </>
+              }
+            >
               <current.Content />
               <BringIntoView key={visit} target={params.get('focus')} />
             </Suspense>

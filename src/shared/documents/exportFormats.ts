@@ -17,6 +17,6 @@ export const EXPORT_FORMAT_NAMES: Record<ExportFormat, string> = {
 export function exportFormatsOf(type: string, content: string): ExportFormat[] {
   if (type === 'folder') return [];
   if (type === 'spreadsheet') return ['xlsx'];
-  if (type !== 'slides') return ['md', 'html', 'pdf', 'docx'];
-  return /^\{\s*"schemaVersion"/.test(content) ? ['html', 'pdf', 'pptx'] : ['html', 'pdf'];
+  if (type !== 'slides') return ['pdf', 'docx', 'md', 'html'];
+  return /^\{\s*"schemaVersion"/.test(content) ? ['pptx', 'pdf', 'html'] : ['pdf', 'html'];
 }

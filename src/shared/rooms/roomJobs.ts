@@ -75,9 +75,9 @@ export type RoomJobRun = RoomJobRecord['runs'][number];
 export const JOB_SCHEDULES = {
   manual: { mode: 'manual', description: 'Only when you ask' },
   hourly: { mode: 'interval', description: 'Every hour', schedule: '0 * * * *' },
-  weekdays: { mode: 'interval', description: 'Weekdays at 9:00', schedule: '0 9 * * 1-5' },
-  daily: { mode: 'interval', description: 'Every day at 9:00', schedule: '0 9 * * *' },
-  weekly: { mode: 'interval', description: 'Mondays at 9:00', schedule: '0 9 * * 1' },
+  weekdays: { mode: 'interval', description: 'Weekdays at 9:00 AM', schedule: '0 9 * * 1-5' },
+  daily: { mode: 'interval', description: 'Every day at 9:00 AM', schedule: '0 9 * * *' },
+  weekly: { mode: 'interval', description: 'Mondays at 9:00 AM', schedule: '0 9 * * 1' },
 } as const;
 export type JobSchedule = keyof typeof JOB_SCHEDULES;
 export const JOB_SCHEDULE_KEYS = Object.keys(JOB_SCHEDULES) as JobSchedule[];

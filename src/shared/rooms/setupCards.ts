@@ -1,5 +1,7 @@
 /** The cards that a room's lead posts while it interviews the owner. */
 import { z } from 'zod';
+import { scheduleInWords } from '../workflowSchedule.ts';
+import { cronForRoomBackgroundInterval } from './backgroundInterval.ts';
 import { roomSetupCompanySchema } from './companyRecord.ts';
 import { CHARTER_GOAL_MAX, CHARTER_GUARDRAILS_MAX } from './operationalPlan.ts';
 import { roomBackgroundDailyAtSchema } from './roomBackground.ts';
@@ -79,7 +81,8 @@ export function describeRoomSetupChecks(
     | { mode: 'interval'; intervalMinutes: number },
 ): string {
   if (!checks || checks.mode === 'off') return 'Off';
-  if (checks.mode === 'daily') return `Every day at ${checks.dailyAt}`;
+  if (checks.mode === 'daily')
+    return scheduleInWords(cronForRoomBackgroundInterval(MINUTES_PER_DAY, checks.dailyAt));
   const minutes = checks.intervalMinutes;
   if (minutes === MINUTES_PER_DAY) return 'Every day';
   return minutes >= 60

@@ -14,13 +14,14 @@ export const dataTools = {
     answerHolds: 'own_text',
     atHand: ['run', 'workflow'],
     onCall: ['chat'],
-    words: { label: 'Tavrin judgment', running: 'Judging', done: 'Judged' },
+    words: { label: 'Weigh up', running: 'Weighing it up', done: 'Weighed it up' },
     inPlans: ['extractor', 'staging_consumer'],
     answersWith: 'data',
     inLearnedWork: 'rank',
   },
   import_dataset: {
     class: 'write',
+    words: { label: 'Import data', running: 'Importing the data', done: 'Imported the data' },
     answerHolds: 'stored_texts',
     onCall: ['chat', 'run'],
     setting: {
@@ -53,8 +54,17 @@ export const dataTools = {
     },
     inPlans: ['internal_search'],
   },
-  validate_dataset: { class: 'read', onCall: ['chat', 'run'], answerHolds: 'stored_texts' },
-  promote_dataset: { class: 'write', onCall: ['chat', 'run'] },
+  validate_dataset: {
+    class: 'read',
+    words: { label: 'Check data', running: 'Checking the data', done: 'Checked the data' },
+    onCall: ['chat', 'run'],
+    answerHolds: 'stored_texts',
+  },
+  promote_dataset: {
+    class: 'write',
+    words: { label: 'Keep data', running: 'Keeping the data', done: 'Kept the data' },
+    onCall: ['chat', 'run'],
+  },
   export_excel: {
     class: 'write',
     onCall: ['chat', 'run'],

@@ -3,12 +3,14 @@ import { EVERY_ROOM, type ToolFacts } from './toolFacts.ts';
 export const roomTools = {
   remember_rule: {
     class: 'write',
+    words: { label: 'Keep rule', running: 'Keeping a rule', done: 'Kept a rule' },
     atHand: ['conversation'],
     onCall: ['setup', 'source_review', 'finite_preparation', 'workflow'],
     inLearnedWork: 'internal',
   },
   open_wall_tab: {
     class: 'write',
+    words: { label: 'Open tab', running: 'Opening a tab', done: 'Opened a tab' },
     atHand: ['conversation'],
     onCall: ['setup', 'source_review', 'finite_preparation', 'workflow'],
     inLearnedWork: 'internal',
@@ -34,6 +36,7 @@ export const roomTools = {
   },
   propose_workflow_web_access: {
     class: 'write',
+    words: { label: 'Ask for web access', running: 'Asking for web access', done: 'Asked for web access' },
     atHand: ['conversation'],
     onCall: ['setup', 'source_review', 'finite_preparation', 'workflow'],
     isForJobs: true,
@@ -99,6 +102,7 @@ export const roomTools = {
   },
   leave_card_unchanged: {
     class: 'write',
+    words: { label: 'Leave card', running: 'Leaving the card as it is', done: 'Left the card as it is' },
     roomPart: 'card',
     atHand: ['conversation', 'finite_preparation'],
     onCall: ['setup', 'source_review', 'workflow'],
@@ -120,7 +124,12 @@ export const roomTools = {
     atHand: ['conversation'],
     words: { label: 'Start review', running: 'Starting a review', done: 'Started a review' },
   },
-  start_rfp_proposal: { class: 'write', roomPart: 'bids', atHand: ['conversation'] },
+  start_rfp_proposal: {
+    class: 'write',
+    words: { label: 'Start proposal', running: 'Starting the proposal', done: 'Started the proposal' },
+    roomPart: 'bids',
+    atHand: ['conversation'],
+  },
   submit_expense_action: {
     class: 'write',
     onCall: [...EVERY_ROOM],
@@ -141,6 +150,7 @@ export const roomTools = {
   },
   inbox_lookup: {
     class: 'read',
+    words: { label: 'Look up mail', running: 'Looking up mail', done: 'Looked up mail' },
     isOfProgram: true,
     atHand: ['conversation'],
     onCall: ['setup', 'source_review', 'finite_preparation', 'workflow'],

@@ -37,6 +37,7 @@ export const webTools = {
   },
   fetch_linked_content: {
     class: 'read',
+    words: { label: 'Follow links', running: 'Following links', done: 'Followed links' },
     onCall: ['chat', 'run'],
     setting: {
       category: 'web',
@@ -46,6 +47,14 @@ export const webTools = {
     inPlans: ['internal_search'],
     inLearnedWork: 'fetch',
   },
-  resolve_procurement_domains: { class: 'read', onCall: ['chat', 'run'] },
-  rfp_verify: { class: 'read', onCall: ['errand', 'run'] },
+  resolve_procurement_domains: {
+    class: 'read',
+    words: { label: 'Find bid sites', running: 'Looking for bid sites', done: 'Looked for bid sites' },
+    onCall: ['chat', 'run'],
+  },
+  rfp_verify: {
+    class: 'read',
+    words: { label: 'Check bid', running: 'Checking a bid', done: 'Checked a bid' },
+    onCall: ['errand', 'run'],
+  },
 } as const satisfies Record<string, ToolFacts>;

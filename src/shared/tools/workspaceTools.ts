@@ -74,6 +74,7 @@ export const workspaceTools = {
   },
   compare_artifacts: {
     class: 'read',
+    words: { label: 'Compare documents', running: 'Comparing documents', done: 'Compared documents' },
     answerHolds: 'stored_texts',
     isGivenToAgents: true,
     onCall: ['chat', 'run'],
@@ -90,6 +91,7 @@ export const workspaceTools = {
   },
   update_playbook: {
     class: 'write',
+    words: { label: 'Change workflow', running: 'Changing a workflow', done: 'Changed a workflow' },
     isGivenToAgents: true,
     onCall: ['chat', 'run', 'planner'],
     setsUp: 'a_change',
@@ -104,6 +106,7 @@ export const workspaceTools = {
   },
   update_agent: {
     class: 'write',
+    words: { label: 'Change agent', running: 'Changing an agent', done: 'Changed an agent' },
     setsUp: 'something_new',
     isGivenToAgents: true,
     onCall: ['chat', 'run', 'agent_builder'],
@@ -111,6 +114,7 @@ export const workspaceTools = {
   },
   save_learning: {
     class: 'write',
+    words: { label: 'Remember', running: 'Remembering what it learned', done: 'Remembered what it learned' },
     setsUp: 'something_new',
     atHand: ['chat'],
     onCall: ['run'],
@@ -130,6 +134,7 @@ export const workspaceTools = {
   },
   draft_agent_config: {
     class: 'event',
+    words: { label: 'Draft agent', running: 'Drafting the agent', done: 'Drafted the agent' },
     atHand: ['agent_builder'],
     setting: {
       category: 'planning',
@@ -138,5 +143,11 @@ export const workspaceTools = {
       contextual: true,
     },
   },
-  quote_freight: { class: 'read', atHand: ['chat'], onCall: ['run'], answerHolds: 'own_text' },
+  quote_freight: {
+    class: 'read',
+    words: { label: 'Quote freight', running: 'Working out the freight', done: 'Worked out the freight' },
+    atHand: ['chat'],
+    onCall: ['run'],
+    answerHolds: 'own_text',
+  },
 } as const satisfies Record<string, ToolFacts>;

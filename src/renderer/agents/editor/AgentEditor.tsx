@@ -1,11 +1,12 @@
 import { useMutation } from '@tanstack/react-query';
-import { useEffect, useState, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { toast } from 'sonner';
 import { modelDisplayName, offeredModels } from '#renderer/chat/composer/modelChoices.ts';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { AvatarPicker } from '#renderer/shell/identity/AvatarPicker.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -15,6 +16,7 @@ import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { Switch } from '#renderer/ui/Switch.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { DEFAULT_MAX_COST_USD } from '#shared/runLimits.ts';
+import { CREDITS_PER_DOLLAR } from '#shared/schemas/credits.ts';
 import { SkillGroups, ToolChoices } from './abilities.tsx';
 import {
   changesToSave,
@@ -38,26 +40,13 @@ interface AgentEditorProps {
   joinsRoom?: boolean;
 }
 
-/** By agent id: the owner may leave the screen without saving. */
-const leftEdits = new Map<string, AgentEdits>();
-
 export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsRoom }: AgentEditorProps) {
   const workspaceId = useActiveProjectId();
   const { client, agents } = api.useUtils();
   const stored = agent ? formOf(agent) : prefill;
-  // What is not edited follows the stored agent.
-  const [edits, setEdits] = useState(() => differingFrom(stored, leftEdits.get(agent?.id ?? '') ?? {}));
-  useEffect(() => {
-    if (agent) leftEdits.set(agent.id, edits);
-  }, [agent, edits]);
-  const form = { ...stored, ...edits };
-  const change = (changes: AgentEdits) => {
-    const next = { ...edits, ...changes };
-    setEdits(save.isPending ? next : differingFrom(stored, next));
-  };
-
+  const [kept, setEdits] = useUnsentEdits<AgentForm>(`agent:${agent?.id ?? 'new'}`);
   const save = useMutation({
-    async mutationFn(sent: AgentEdits) {
+    async mutationFn({ form, sent }: { form: AgentForm; sent: AgentEdits }) {
       const saved = await (agent
         ? client.agents.update.mutate({ id: agent.id, ...changesToSave(form, sent) })
         : client.agents.create.mutate({ workspaceId, ...valuesToSave(form) }));
@@ -65,14 +54,21 @@ export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsR
       await agents.invalidate();
       return saved.id;
     },
-    onSuccess(id, sent) {
+    onSuccess(id, { sent }) {
       if (!joinsRoom) toast.success(agent ? 'Agent saved' : 'Agent created');
       // What was typed since is not saved yet.
       if (agent) setEdits((now) => differingFrom(sent, now));
-      else onCreatedReady?.(id);
+      else {
+        setEdits({});
+        onCreatedReady?.(id);
+      }
     },
     onError: ({ message }) => toast.error(message || 'Failed to save agent'),
   });
+  // What is not edited follows the stored agent, which may have come to say the same. Not during a save: it changes then.
+  const edits = save.isPending ? kept : differingFrom(stored, kept);
+  const form = { ...stored, ...edits };
+  const change = (changes: AgentEdits) => setEdits({ ...edits, ...changes });
 
   const parts = { form, change };
   return (
@@ -93,7 +89,7 @@ export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsR
           <Button
             variant="accent"
             pending={save.isPending || (!agent && save.isSuccess)}
-            onClick={() => save.mutate(edits)}
+            onClick={() => save.mutate({ form, sent: edits })}
           >
             {agent ? 'Save agent' : 'Create agent'}
           </Button>
@@ -154,6 +150,8 @@ const CHOICES = [
   ['citationPolicy', 'Cite sources', { always: 'Always', when_available: 'When available', never: 'Never' }],
 ] as const;
 
+const KIND_HINT = 'Research covers a field broadly, but for workflows with steps of their own.';
+
 const LISTS = [
   ['memory', 'Standing instructions', 'What it always keeps in mind, one to a line.'],
   ['restrictions', 'Restrictions', 'Its limits, one to a line, such as “Never pay an invoice”.'],
@@ -180,7 +178,7 @@ function Behaviour(props: FormProps) {
         />
       </Field>
       {CHOICES.map(([field, label, options]) => (
-        <Field key={field} label={label}>
+        <Field key={field} label={label} hint={field === 'agentType' ? KIND_HINT : undefined}>
           <Select
             options={optionsOf<string>(options)}
             value={form[field]}
@@ -191,11 +189,11 @@ function Behaviour(props: FormProps) {
       <Field label="Writing style">
         <Input {...textOf(props, 'writingStyle')} placeholder="e.g. Plain, warm and short" />
       </Field>
-      <Field label="Cost limit of one run" hint="In US dollars.">
+      <Field label="Cost limit of one run" hint="In credits of 10 US cents.">
         <Input
           {...textOf(props, 'maxCostPerRun')}
           inputMode="decimal"
-          placeholder={String(DEFAULT_MAX_COST_USD)}
+          placeholder={String(DEFAULT_MAX_COST_USD * CREDITS_PER_DOLLAR)}
         />
       </Field>
       {LISTS.map(([field, label, hint]) => (

@@ -2,6 +2,7 @@ import type { inferRouterOutputs } from '@trpc/server';
 import type { AppRouter } from '#main/router/index.ts';
 import { findMemoryTopic } from '#shared/memoryTopics.ts';
 import { SKILL_LABELS } from '#shared/packs/skillLabels.ts';
+import { CREDITS_PER_DOLLAR } from '#shared/schemas/credits.ts';
 
 export type Agent = NonNullable<inferRouterOutputs<AppRouter>['agents']['getById']>;
 
@@ -66,6 +67,9 @@ export const NEW_AGENT: AgentForm = {
   maxCostPerRun: '',
 };
 
+/** Without the traces of binary fractions. */
+const inCredits = (usd: number): string => String(Number((usd * CREDITS_PER_DOLLAR).toFixed(4)));
+
 export function formOf(agent: Agent): AgentForm {
   const { linkedGuidelines, linkedContextFiles, linkedKnowledgeDocIds } = agent;
   // An imported agent may name documents in this third list alone. It reads them, so they are shown.
@@ -74,7 +78,7 @@ export function formOf(agent: Agent): AgentForm {
     ...NEW_AGENT,
     ...Object.fromEntries(FIELDS.map((field) => [field, agent[field]])),
     linkedContextFiles: [...new Set([...linkedContextFiles, ...others])],
-    maxCostPerRun: String(agent.maxCostPerRun ?? ''),
+    maxCostPerRun: agent.maxCostPerRun ? inCredits(agent.maxCostPerRun) : '',
   };
 }
 
@@ -93,14 +97,14 @@ export function valuesToSave(form: AgentForm) {
   if (form.name.trim() === '') throw new Error('Agent name is required');
   const limit = form.maxCostPerRun.trim();
   if (limit !== '' && !(/^\d*\.?\d+$/.test(limit) && Number(limit) > 0)) {
-    throw new Error('Enter a cost limit above 0, like 2.50, or nothing for no limit.');
+    throw new Error('Enter a cost limit above 0, like 25, or nothing for no limit.');
   }
   const filled = (lines: string[]) => lines.filter((line) => line.trim() !== '');
   return {
     ...form,
     memory: filled(form.memory),
     restrictions: filled(form.restrictions),
-    maxCostPerRun: limit === '' ? null : Number(limit),
+    maxCostPerRun: limit === '' ? null : Number(limit) / CREDITS_PER_DOLLAR,
   };
 }
 

@@ -21,7 +21,7 @@ import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { countOf } from '#shared/countOf.ts';
-import { formatUsd } from '#shared/schemas/credits.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import { agentPath, AgentStatus } from '../parts.tsx';
 
 export type ListedAgent = inferRouterOutputs<AppRouter>['agents']['list'][number];
@@ -68,9 +68,9 @@ export function AgentListTable({ agents, ...actions }: { agents: ListedAgent[] }
           {sortable('name', 'Agent', 'w-52.5')}
           <Th className="w-25">Status</Th>
           {sortable('lastRun', 'Last Run', 'w-50')}
-          <Th>Key Config</Th>
+          <Th>Set differently</Th>
           <Th figures className="w-30">
-            Actions
+            <span className="sr-only">Actions</span>
           </Th>
         </tr>
       </thead>
@@ -83,12 +83,13 @@ export function AgentListTable({ agents, ...actions }: { agents: ListedAgent[] }
   );
 }
 
-const keyConfig = ({ preferredModel, tools, planApproval, maxCostPerRun }: ListedAgent): string =>
+/** What sets the agent apart; most are left as they came. */
+const ownSettings = ({ preferredModel, tools, planApproval, maxCostPerRun }: ListedAgent): string =>
   [
-    preferredModel ? modelDisplayName(preferredModel) : 'Default model',
-    tools.length > 0 ? countOf(tools.length, 'tool') : 'All tools',
+    preferredModel && modelDisplayName(preferredModel),
+    tools.length > 0 && `Only ${countOf(tools.length, 'tool')}`,
     planApproval === 'require_approval' && 'Plans need approval',
-    maxCostPerRun && `Up to ${formatUsd(maxCostPerRun)} a run`,
+    maxCostPerRun && `Up to ${formatCredits(maxCostPerRun)} a run`,
   ]
     .filter(Boolean)
     .join(' · ');
@@ -128,14 +129,14 @@ function Row({ agent, ...on }: { agent: ListedAgent } & Actions) {
         )}
       </Td>
       <Td className="text-ink-2">
-        <p className="line-clamp-2">{keyConfig(agent)}</p>
+        <p className="line-clamp-2">{ownSettings(agent)}</p>
       </Td>
       <Td figures>
         <IconButton
           icon={MessageSquare}
           label={`Chat with ${name}`}
           disabled={!isActive}
-          className="relative"
+          className="on-approach relative"
           onClick={() => on.onChat(agent)}
         />
         <Menu

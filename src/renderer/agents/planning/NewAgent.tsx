@@ -5,6 +5,7 @@ import { ChatSessionProvider } from '#renderer/chat/session/ChatSessionProvider.
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { forgetUnsentFields, useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Page, PageHeading } from '#renderer/ui/Page.tsx';
@@ -31,7 +32,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
   const navigate = useNavigate();
   const { canUseLLM, isLoading } = useModelAccess();
   const [planning, setPlanning] = useState(() => readStoredAgentPlanning(workspaceId));
-  const [text, setText] = useState(planning?.intent ?? '');
+  const [text, setText] = useUnsentText('agent wish', planning?.intent);
   const [prefill, setPrefill] = useState<AgentForm>();
   const plan = (next: Planning | undefined) => {
     storeAgentPlanning(workspaceId, next);
@@ -43,6 +44,8 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
   });
   const takeDraft = (draft: AgentDraft) => {
     plan(undefined);
+    // What was changed in a form without a draft does not belong into this one.
+    if (Object.keys(draft).length > 0) forgetUnsentFields(workspaceId, 'agent:new');
     setPrefill(applyAgentPrefill({ description: text.trim(), ...draft }));
   };
   const programId = useSearchParams()[0].get('addToProgram');
@@ -62,6 +65,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
   });
   const openCreated = (agentId: string) => {
     storeAgentPlanning(workspaceId, undefined);
+    setText('');
     if (programId) join.mutate({ workspaceId, programId, agentId });
     else showProfile(agentId);
   };
@@ -84,7 +88,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
   const strip = <BackLink to="/agents">Agents</BackLink>;
   if (prefill) {
     return (
-      <Page className="max-w-216" strip={strip}>
+      <Page measure="details" strip={strip}>
         <PageHeading title="New agent" />
         <AgentEditor prefill={prefill} onCreatedReady={openCreated} joinsRoom={Boolean(programId)} />
       </Page>
@@ -96,7 +100,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
     if (intent && canUseLLM && !start.isPending) start.mutate({ workspaceId, intent });
   };
   return (
-    <Page className="max-w-160" strip={strip}>
+    <Page measure="question" strip={strip}>
       <PageHeading
         title="Describe your new agent"
         subtitle="Say what you want this agent to do. We'll draft its role, tools, and guardrails with you — you can edit everything before saving."

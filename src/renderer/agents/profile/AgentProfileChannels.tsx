@@ -4,6 +4,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { PageGroup } from '#renderer/ui/Page.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 import type { Agent } from '../editor/agentForm.ts';
 import { Loading, ProfileUnavailable, TextLink } from '../parts.tsx';
 
@@ -150,7 +151,7 @@ function RfpPilot({ agent, room }: { agent: Profiled; room: MemberRoom | undefin
 
 const SyncStatus = ({ time, error }: { time: string | null; error: string | null }) => (
   <>
-    <p>Last sync: {time ? new Date(time).toLocaleString() : 'Not recorded'}</p>
+    <p>Last sync: {time ? dateAndTime(time) : 'Not recorded'}</p>
     {error && (
       <p role="alert" className="text-failed-ink">
         {error}

@@ -128,7 +128,7 @@ function AgentProfilePerformance(of: { workspaceId: string; agentId: string }) {
       <AgentFigures report={data} note="Current month; the last week may be partial." />
       {hasReport && (
         <p className="mt-3 text-ui">
-          <TextLink to={agentReportPath(of.agentId)}>Open full Agent Resource Manager report</TextLink>
+          <TextLink to={agentReportPath(of.agentId)}>Open the full report under Resources</TextLink>
         </p>
       )}
     </PageGroup>

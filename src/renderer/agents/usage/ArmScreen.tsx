@@ -16,7 +16,7 @@ import { Page, PageHeading } from '#renderer/ui/Page.tsx';
 import { optionsOf } from '#renderer/ui/Select.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { Table, Th } from '#renderer/ui/Table.tsx';
-import { formatUsd } from '#shared/schemas/credits.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { agentPath, TextLink } from '../parts.tsx';
 import { AgentFigures, Bar, GroupRows, Tile, Tiles } from './reportParts.tsx';
@@ -44,14 +44,11 @@ export function ArmScreen() {
   const period = PERIODS.find(({ value }) => value === params.get('period'))?.value ?? 'month';
   const span = { workspaceId, period };
   return (
-    <Page strip={agentId && <BackLink to={`/arm?period=${period}`}>Agent Resource Manager</BackLink>}>
+    <Page strip={agentId && <BackLink to={`/arm?period=${period}`}>Resources</BackLink>}>
       {agentId ? (
         <AgentHeading {...span} agentId={agentId} />
       ) : (
-        <PageHeading
-          title="Agent Resource Manager"
-          subtitle="What each room and each agent cost and got done."
-        />
+        <PageHeading title="Resources" subtitle="What each room and each agent cost and got done." />
       )}
       {isOff ? (
         <p className="text-ink-2">
@@ -100,7 +97,7 @@ function Report({ room, ...span }: Span & { room: string | null }) {
       <Tiles>
         <Tile
           label={`Spent, ${range.label}`}
-          value={formatUsd(totals.costUsd)}
+          value={formatCredits(totals.costUsd)}
           detail={
             totals.changePct === null
               ? 'Nothing earlier to compare with'

@@ -6,7 +6,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { Td } from '#renderer/ui/Table.tsx';
-import { formatUsd } from '#shared/schemas/credits.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import { againstBudget } from './summaryLines.tsx';
 import { agentReportPath, formatChange, formatPercent, NOTHING, sparklinePoints } from './usageRules.ts';
 
@@ -37,7 +37,7 @@ export function GroupRows({ group, highlighted }: { group: Group; highlighted: b
             NOTHING
           )}
         </Td>
-        <Td figures>{costPerOutcomeUsd === null ? NOTHING : formatUsd(costPerOutcomeUsd)}</Td>
+        <Td figures>{costPerOutcomeUsd === null ? NOTHING : formatCredits(costPerOutcomeUsd)}</Td>
         <Td />
       </tr>
       {group.agents.map((row) => (
@@ -78,7 +78,7 @@ function AgentRow({ row, indented }: { row: Row; indented: boolean }) {
 const Figures = ({ of, emphasised }: { of: Group | Row; emphasised?: boolean }) => (
   <>
     <Td figures className={cn('text-money-ink', emphasised && 'font-semibold')}>
-      {formatUsd(of.costUsd)}
+      {formatCredits(of.costUsd)}
     </Td>
     <Td figures>{of.jobsStarted > 0 ? `${of.jobsFinished} of ${of.jobsStarted}` : NOTHING}</Td>
     <Td figures>{formatPercent(of.jobsClean, of.jobsStarted)}</Td>
@@ -138,7 +138,7 @@ export function AgentFigures({ report, note }: { report: Reports['agent']; note:
       <Tiles>
         <Tile
           label="Agent spend"
-          value={formatUsd(report.costUsd)}
+          value={formatCredits(report.costUsd)}
           detail="Attributed model usage, including chats and helpers."
         />
         <Tile
@@ -155,12 +155,12 @@ export function AgentFigures({ report, note }: { report: Reports['agent']; note:
       <Sheet className="mt-4 px-4 py-3 text-ui">
         <h2 className="text-title">Weekly spend</h2>
         <p className="text-small text-ink-2">{note}</p>
-        {weekly.length === 0 && <p className="mt-2 text-ink-2">No weekly usage recorded.</p>}
-        {weekly.map(({ label, costUsd }) => (
-          <div key={label} className="mt-2 grid grid-cols-[8rem_1fr_5rem] items-center gap-3">
+        {most === 0 && <p className="mt-2 text-ink-2">No weekly usage recorded.</p>}
+        {(most > 0 ? weekly : []).map(({ label, costUsd }) => (
+          <div key={label} className="mt-2 grid grid-cols-[8rem_1fr_6rem] items-center gap-3">
             {label}
             <Bar fraction={costUsd / most} bare={costUsd === 0} />
-            <span className="text-right text-money-ink">{formatUsd(costUsd)}</span>
+            <span className="text-right text-money-ink">{formatCredits(costUsd)}</span>
           </div>
         ))}
       </Sheet>

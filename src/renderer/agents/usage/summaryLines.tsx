@@ -1,5 +1,5 @@
 import { api } from '#renderer/shell/procedures/index.ts';
-import { formatUsd } from '#shared/schemas/credits.ts';
+import { creditFigure, formatCredits } from '#shared/schemas/credits.ts';
 import { TextLink } from '../parts.tsx';
 import { agentReportPath, useArmEnabled } from './usageRules.ts';
 
@@ -7,7 +7,7 @@ const jobsPart = ({ jobsStarted, jobsFinished }: { jobsStarted: number; jobsFini
   jobsStarted > 0 ? `${jobsFinished} of ${jobsStarted} jobs finished` : 'no jobs yet';
 
 export const againstBudget = (costUsd: number, budgetUsd: number): string =>
-  `${formatUsd(costUsd)} of ${formatUsd(budgetUsd)} room budget`;
+  `${creditFigure(costUsd)} of the room’s ${formatCredits(budgetUsd)}`;
 
 /** This month of one agent. */
 export function AgentArmSummaryLine(of: { workspaceId: string; agentId: string }) {
@@ -16,8 +16,8 @@ export function AgentArmSummaryLine(of: { workspaceId: string; agentId: string }
   if (!enabled || !line) return null;
   return (
     <p className="text-small text-ink-2">
-      {line.label}: {formatUsd(line.costUsd)} · {jobsPart(line)} ·{' '}
-      <TextLink to={agentReportPath(of.agentId)}>See in Agent Resource Manager</TextLink>
+      {line.label}: {formatCredits(line.costUsd)} · {jobsPart(line)} ·{' '}
+      <TextLink to={agentReportPath(of.agentId)}>See in Resources</TextLink>
     </p>
   );
 }
@@ -29,14 +29,14 @@ export function RoomArmSummaryLine(of: { workspaceId: string; programId: string 
   if (!enabled || !line) return null;
   const { costUsd, budgetUsd, outcome } = line;
   const parts = [
-    budgetUsd === null ? `${formatUsd(costUsd)} spent` : againstBudget(costUsd, budgetUsd),
+    budgetUsd === null ? `${formatCredits(costUsd)} spent` : againstBudget(costUsd, budgetUsd),
     jobsPart(line),
     ...(outcome ? [`${outcome.used} ${outcome.usedLabel}`] : []),
   ];
   return (
     <p className="text-small text-ink-2">
       <b>{line.label}:</b> {parts.join(' · ')} ·{' '}
-      <TextLink to={`/arm?room=${encodeURIComponent(of.programId)}`}>Agent Resource Manager</TextLink>
+      <TextLink to={`/arm?room=${encodeURIComponent(of.programId)}`}>Resources</TextLink>
     </p>
   );
 }
@@ -46,8 +46,7 @@ export function CostByAgentLink() {
   if (!useArmEnabled()) return null;
   return (
     <p className="text-ui text-ink-2">
-      <TextLink to="/arm">See what each room and agent cost and got done</TextLink> in Studio › Agent Resource
-      Manager.
+      <TextLink to="/arm">See what each room and agent cost and got done</TextLink> under Resources.
     </p>
   );
 }

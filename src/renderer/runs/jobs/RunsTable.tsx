@@ -29,6 +29,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
+import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 import { formatElapsed, timeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
@@ -196,7 +197,6 @@ function RunRow({
   const { status, startTime, endTime, cost, stepsCompleted, stepsTotal, ...run } = menu.run;
   const isActive = ACTIVE_RUN_STATUSES.has(status);
   const name = run.playbookName || run.taskTitle || 'Workflow';
-  const start = new Date(startTime);
   const [TriggerIcon, trigger] = TRIGGERS[run.triggerKind ?? (run.triggeredBy ? 'event' : 'manual')];
   return (
     // For the keyboard, the row's time is its link.
@@ -221,8 +221,7 @@ function RunRow({
           }}
         >
           <span className="sr-only">Open run of </span>
-          {start.toLocaleDateString(undefined, { month: 'short', day: 'numeric' })},{' '}
-          {start.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })}
+          {dateAndTime(startTime)}
           <span className="block text-small text-ink-3">{timeAgo(startTime)}</span>
         </Link>
       </Td>
@@ -293,7 +292,7 @@ function RunRowMenu({ run, onRunNow, runStarting }: MenuProps) {
         open={isAsking}
         onOpenChange={setIsAsking}
         title="Delete this run?"
-        description={`This permanently removes the run from ${new Date(run.startTime).toLocaleString()} and its logs. This can't be undone.`}
+        description={`This permanently removes the run from ${dateAndTime(run.startTime)} and its logs. This can't be undone.`}
         confirmLabel="Delete"
         variant="danger"
         pending={remove.isPending}

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { AnswerButton } from '#renderer/chat/panels/AnswerButton.tsx';
 import { PanelCard } from '#renderer/chat/panels/PanelCard.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -40,7 +41,10 @@ function useDecision({ run, approval: { stepId } }: GateProps) {
 export function ApprovalCard(gate: GateProps) {
   const { stepName, approvalMode, stepIndex, totalSteps } = gate.approval;
   const { runs, command, decide, disabled } = useDecision(gate);
-  const [instruction, setInstruction] = useState<string | null>(null);
+  const [isInstructing, setInstructing] = useState(false);
+  const [instruction, setInstruction, forgetSent] = useUnsentText(
+    `instruction:${command.runId}:${command.stepId}`,
+  );
   const isAfter = approvalMode === 'after';
   const output = isAfter && gate.run.steps[stepIndex]?.result;
   const answer = (approved: boolean) => runs.approve.mutate({ ...command, approved });
@@ -48,10 +52,11 @@ export function ApprovalCard(gate: GateProps) {
   const submit = () =>
     decide(async () => {
       // The other way round, the step would begin without it.
-      if (instruction?.trim()) {
+      if (instruction.trim()) {
         await runs.steer.mutate({ runId: command.runId, message: instruction, origin: GATE_ORIGIN });
       }
       await answer(true);
+      forgetSent(instruction);
     });
 
   return (
@@ -59,7 +64,7 @@ export function ApprovalCard(gate: GateProps) {
       flag="Approval"
       title="Approval required"
       actions={
-        instruction === null ? (
+        !isInstructing ? (
           <>
             <AnswerButton variant="go" disabled={disabled} onClick={() => decide(() => answer(true))}>
               Approve
@@ -72,7 +77,7 @@ export function ApprovalCard(gate: GateProps) {
             </AnswerButton>
             {/* After the last step no agent is left to read an instruction. */}
             {!(isAfter && stepIndex === totalSteps - 1) && (
-              <Button disabled={disabled} onClick={() => setInstruction('')}>
+              <Button disabled={disabled} onClick={() => setInstructing(true)}>
                 Edit &amp; Approve
               </Button>
             )}
@@ -82,7 +87,7 @@ export function ApprovalCard(gate: GateProps) {
             <AnswerButton variant="go" disabled={disabled} onClick={submit}>
               Submit
             </AnswerButton>
-            <Button disabled={disabled} onClick={() => setInstruction(null)}>
+            <Button disabled={disabled} onClick={() => setInstructing(false)}>
               Cancel
             </Button>
           </>
@@ -94,7 +99,7 @@ export function ApprovalCard(gate: GateProps) {
         {isAfter ? 'completed — review output before proceeding' : 'requires your approval to proceed'}.
       </p>
       {output && <Output title="Step output" text={output} />}
-      {instruction !== null && (
+      {isInstructing && (
         <TextArea
           ref={takeFocus}
           rows={3}

@@ -38,7 +38,7 @@ export function AddTaskModal({ workspaceId, onClose, onStarted }: AddTaskModalPr
   const refreshRuns = useRefreshRuns();
   const { data: agents = [] } = api.agents.list.useQuery({ workspaceId });
   const { data: skills } = api.skills.list.useQuery({ workspaceId });
-  const [goal, setGoal, forgetSent] = useUnsentText(`task:${workspaceId}`);
+  const [goal, setGoal, forgetSent] = useUnsentText('task');
   const [title, setTitle] = useState('');
   const [agentId, setAgentId] = useState(DEFAULT_ASSISTANT_AGENT_ID);
   const [skillIds, setSkillIds] = useState<string[]>([]);

@@ -151,7 +151,7 @@ export function OperationsView() {
   return (
     <Page>
       <PageHeading
-        title="Operations"
+        title="To-dos"
         actions={
           <>
             <SearchField label="Search this list" className="w-56" value={search} onChange={setSearch} />

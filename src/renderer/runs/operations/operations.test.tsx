@@ -77,7 +77,7 @@ it('shows the closed to-do that a link leads to, and keeps a capture that was no
   const card = screen.getByRole('link', { name: 'Open its card' });
   await expect.element(card).toHaveAttribute('href', '/programs/accounts?result=rent');
   await screen.getByLabelText('Add a to-do').fill('Call Ann');
-  await screen.getByRole('button', { name: 'Add Task' }).click();
+  await screen.getByRole('button', { name: 'Add to-do' }).click();
   await expect.element(screen.getByText('The disk is full.')).toBeVisible();
   await screen.unmount();
   const { screen: again } = await desk('done');

@@ -34,7 +34,10 @@ export function useTodos(workspaceId: string, selected: string | null) {
     { enabled: isElsewhere, staleTime: 0 },
   );
   const linked: Todo[] = (isElsewhere && all.data?.filter(({ id }) => id === selected)) || [];
-  return { open: [...byId.values()], linked, status: active.isSuccess ? inbox : active };
+  const due = ({ dueDate }: { dueDate: string | null }) => (dueDate ? Date.parse(dueDate) : Infinity);
+  // What is due first stands first; the rest keep their order.
+  const open = [...byId.values()].toSorted((a, b) => (due(a) === due(b) ? 0 : due(a) - due(b)));
+  return { open, linked, status: active.isSuccess ? inbox : active };
 }
 
 interface TodoQuickCaptureProps {
@@ -45,7 +48,7 @@ interface TodoQuickCaptureProps {
 
 export function TodoQuickCapture({ workspaceId, compact = false, className }: TodoQuickCaptureProps) {
   const { todos } = api.useUtils();
-  const [text, setText, forgetSent] = useUnsentText(`to-do:${workspaceId}`);
+  const [text, setText, forgetSent] = useUnsentText('to-do');
   const create = api.todos.create.useMutation({
     onSuccess(_todo, { title }) {
       forgetSent(title);
@@ -69,7 +72,7 @@ export function TodoQuickCapture({ workspaceId, compact = false, className }: To
         onChange={(event) => setText(event.target.value)}
       />
       <Button type="submit" pending={create.isPending}>
-        {compact ? 'Add to-do' : 'Add Task'}
+        Add to-do
       </Button>
     </form>
   );
@@ -115,7 +118,7 @@ export function OperationsTodoRow({
 
   const isOver = status === 'done' || status === 'cancelled';
   return (
-    <div ref={row} className="border-t border-line text-ui first:border-t-0">
+    <div ref={row} data-row className="border-t border-line text-ui first:border-t-0">
       <div className="flex min-h-11 items-center gap-2 py-1.5 pr-3 pl-2.5">
         <IconButton
           icon={Check}
@@ -138,7 +141,13 @@ export function OperationsTodoRow({
         {todo.priority === 'high' && <Pill>High priority</Pill>}
         {dueDate && !isOver && <Due date={dueDate} />}
         {STATUSES[status]}
-        <Button size="sm" variant="quiet" aria-label={`Run in chat: ${title}`} onClick={run}>
+        <Button
+          size="sm"
+          variant="quiet"
+          aria-label={`Run in chat: ${title}`}
+          className="on-approach"
+          onClick={run}
+        >
           <MessageSquare />
           Run in chat
         </Button>

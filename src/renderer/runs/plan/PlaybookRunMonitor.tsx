@@ -90,7 +90,7 @@ const RunPlanPane = memo(function RunPlanPane({ planSteps, runSteps, ...run }: R
           }
         />
       ) : (
-        <p className="px-2.5 text-ui text-ink-2">This run has no compiled plan to track.</p>
+        <p className="px-2.5 text-ui text-ink-2">The agent worked without planned steps.</p>
       )}
     </section>
   );

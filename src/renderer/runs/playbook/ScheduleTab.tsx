@@ -1,10 +1,11 @@
 import { toast } from 'sonner';
-import { cronInWords, describeCadenceForBanner } from '#renderer/playbooks/schedule/describeTrigger.ts';
+import { cronInWords } from '#renderer/playbooks/schedule/describeTrigger.ts';
 import {
   ScheduleEditorFields,
   useScheduleEditorState,
 } from '#renderer/playbooks/schedule/ScheduleEditor.tsx';
 import {
+  buildCronExpression,
   buildScheduleUpdate,
   deriveCadenceFromTrigger,
   type ScheduleUpdate,
@@ -92,7 +93,7 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
           <ScheduleEditorFields state={state} onChange={(patch) => setState({ ...state, ...patch })} />
           {isDirty && isScheduled && (
             <p role="status" className="text-ui text-ink-2">
-              Will save as: <code className="font-mono text-ink">{describeCadenceForBanner(state)}</code>
+              Will save as: <span className="text-ink">{cronInWords(buildCronExpression(state) ?? '')}</span>
               {trigger?.timezone && ` (${trigger.timezone})`}
             </p>
           )}

@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useSearchParams } from 'react-router';
-import { KEY_PAGES } from '#renderer/chat/keys/ApiKeyDialog.tsx';
+import { KEY_PAGES } from '#renderer/chat/keys/KeyFields.tsx';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
@@ -206,6 +206,7 @@ function CredentialTableRow({ row, onOpen }: { row: CredentialRow; onOpen: () =>
   const attention = needsAttention(row);
   const lack = row.required ? 'Required to run anything' : 'Workflows depend on this';
   const note = row.status === 'off' && attention ? lack : row.note;
+  const action = row.status === 'off' ? 'Add key' : 'Manage';
   return (
     <tr
       data-attention={attention || undefined}
@@ -242,8 +243,8 @@ function CredentialTableRow({ row, onOpen }: { row: CredentialRow; onOpen: () =>
       <Td className="text-ink-2 @max-2xl:hidden">{formatLastChecked(row.checkedAt)}</Td>
       <Td figures>
         {/* The row's one tab stop. Its click reaches the row. */}
-        <Button size="sm" aria-label={`Manage ${row.name}`}>
-          Manage
+        <Button size="sm" aria-label={`${action} ${row.name}`}>
+          {action}
         </Button>
       </Td>
     </tr>

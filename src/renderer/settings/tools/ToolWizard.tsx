@@ -3,6 +3,7 @@ import { useReducer, useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -17,7 +18,7 @@ const MIN_INTENT_LENGTH = 5;
 export function ToolWizardInner({ onCreated }: { onCreated: (toolId: string) => void }) {
   const workspaceId = useActiveProjectId();
   const [{ status, tool, error }, dispatch] = useReducer(wizardReducer, INITIAL_WIZARD);
-  const [intent, setIntent] = useState('');
+  const [intent, setIntent] = useUnsentText('tool wish');
   const isGenerating = status === 'generating';
   api.customTools.generate.useSubscription(isGenerating ? { workspaceId, intent } : skipToken, {
     onData: dispatch,
@@ -25,6 +26,7 @@ export function ToolWizardInner({ onCreated }: { onCreated: (toolId: string) => 
   });
   const create = api.customTools.create.useMutation({
     onSuccess({ id }) {
+      setIntent('');
       toast.success('Tool created');
       onCreated(id);
     },
