@@ -7,7 +7,7 @@ import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { CrewPickerPopover } from './navigation/CrewPickerPopover.tsx';
 import { directSection } from './navigation/directSection.ts';
 import { DirectRowMenu } from './navigation/DirectRowMenu.tsx';
-import { activeNavigationId, navigationGroups } from './navigation/navigationGroups.ts';
+import { activeNavigationId, isOfTeam, navigationGroups } from './navigation/navigationGroups.ts';
 import { NavigationRail } from './navigation/NavigationRail.tsx';
 import { PanelEdge } from './navigation/PanelEdge.tsx';
 import { ProgramMenuItems } from './navigation/ProgramMenuItems.tsx';
@@ -26,8 +26,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
   const workspaceId = useActiveProjectId();
   // The one list that may be a megabyte. It is shown as it was read last while it is read anew.
   useScreensAhead(() => artifacts.list.prefetch({ workspaceId }, { gcTime: Infinity }));
-  const { workspaceName, programs, directThreads, colleagues, oneTeammate, waitingCount } =
-    useNavigationData();
+  const { workspaceName, programs, directThreads, colleagues, waitingCount } = useNavigationData();
   const { pathname, search, key } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const focusMode = useUIStore((ui) => ui.focusMode);
@@ -49,11 +48,10 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
       navigationGroups({
         roomsLayout: true,
         programs,
-        oneTeammate,
         waitingCount,
         menuOf: ({ id, route }) => <ProgramMenuItems programId={id} route={route} />,
       }),
-    [programs, oneTeammate, waitingCount],
+    [programs, waitingCount],
   );
   const direct = directSection(directThreads, {
     onMessageColleague: () => setPickerOpen((open) => !open),
@@ -62,7 +60,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
     ) : null,
     menuOf: ({ agentId, unread }) => <DirectRowMenu agentId={agentId} unread={unread} />,
   });
-  const isRooms = (heading: string) => heading === 'Rooms' || heading === 'Team';
+  const isRooms = (heading: string) => heading === 'Rooms';
   const withDirect = groups.flatMap((group) =>
     isRooms(group.heading) ? [group, { heading: '', items: direct }] : [group],
   );
@@ -74,7 +72,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
   // An open document needs the width, and so does a workflow's canvas.
   const isTight = isNarrow || pathname.startsWith('/artifacts/') || pathname === '/playbooks/new';
   const collapsed = isTight || railCollapsed;
-  const roomsPanel = withDirect.filter((group) => isRooms(group.heading) || group.heading === '');
+  const roomsPanel = withDirect.filter(isOfTeam);
   const inRooms = pathname === '/programs' || pathname.startsWith('/programs/');
 
   return (

@@ -1,7 +1,8 @@
 /** What the owner has typed and not sent. It is kept in the window's storage, so the window must forget it too. */
-import type { SetStateAction } from 'react';
+import { useMemo, type SetStateAction } from 'react';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import { useActiveProjectId } from './uiStore.ts';
 
 export interface CardContent {
   draft: string;
@@ -27,21 +28,69 @@ export const useDraftCache = create<Partial<Record<string, UnsavedEdits & RoomKe
   persist(() => ({}), { name: 'card-edits' }),
 );
 
-/** What must not be stored, or need not be. It lasts as long as the window. */
-export const useFieldTexts = create<Partial<Record<string, string>>>(() => ({}));
+/** By storage key: what must not be stored, or found no room there. It lasts as long as the window. */
+const inWindow = create<Partial<Record<string, string>>>(() => ({}));
 
-export const forgetFieldTexts = (): void => useFieldTexts.setState({}, true);
+export const forgetFieldTexts = (): void => inWindow.setState({}, true);
 
-/** What is typed into a field that is easily left by accident. `forgetSent` leaves what was typed since it was sent. */
-export function useUnsentText(field: string) {
-  const text = useFieldTexts((texts) => texts[field]) ?? '';
-  const setText = (next: SetStateAction<string>) =>
-    useFieldTexts.setState(({ [field]: now = '' }) => ({
-      [field]: (typeof next === 'function' ? next(now) : next) || undefined,
-    }));
-  const forgetSent = (sent: string) => setText((now) => (now.trim() === sent.trim() ? '' : now));
-  return [text, setText, forgetSent] as const;
+export const readUnsent = (key: string): string | undefined =>
+  localStorage.getItem(key) ?? inWindow.getState()[key];
+
+/** Nothing is kept of a text that is undefined, and nothing outside the window of one that `mayStore` is not said of. */
+export function keepUnsent(key: string, text: string | undefined, mayStore = true): void {
+  // First, so that an older text does not come back when the new one finds no room.
+  localStorage.removeItem(key);
+  try {
+    if (mayStore && text !== undefined) localStorage.setItem(key, text);
+  } catch {
+    // It stays in the window.
+  }
+  inWindow.setState({ [key]: localStorage.getItem(key) === null ? text : undefined });
 }
+
+const forgetUnsent = (start: string): void => {
+  for (const key of [...Object.keys(localStorage), ...Object.keys(inWindow.getState())])
+    if (key.startsWith(start)) keepUnsent(key, undefined);
+};
+
+const useUnsent = (field: string) => {
+  const key = draftKey(useActiveProjectId(), field);
+  return [key, inWindow(() => readUnsent(key))] as const;
+};
+
+/**
+ * What is typed into a field, until it is sent: another screen, a reload, a full disk and a crash leave it there. Never
+ * for secrets. `initial` stands in a field that nobody has typed into; `forgetSent` leaves what was typed since it was sent.
+ */
+export function useUnsentText(field: string, initial = '') {
+  const [key, typed = initial] = useUnsent(field);
+  const setText = (next: SetStateAction<string>) => {
+    const text = typeof next === 'function' ? next(readUnsent(key) ?? initial) : next;
+    keepUnsent(key, text === initial ? undefined : text);
+  };
+  const forgetSent = (sent: string) => {
+    if (readUnsent(key)?.trim() === sent.trim()) keepUnsent(key, undefined);
+  };
+  return [typed, setText, forgetSent] as const;
+}
+
+/** The same for a form: what the owner has changed in it. Without changes nothing is kept. */
+export function useUnsentEdits<Form extends object>(form: string) {
+  const [key, stored] = useUnsent(form);
+  const edits = useMemo(() => parseEdits<Form>(stored), [stored]);
+  const setEdits = (next: SetStateAction<Partial<Form>>) => {
+    const changed = typeof next === 'function' ? next(parseEdits(readUnsent(key))) : next;
+    keepUnsent(key, Object.keys(changed).length > 0 ? JSON.stringify(changed) : undefined);
+  };
+  return [edits, setEdits] as const;
+}
+
+const parseEdits = <Form extends object>(stored: string | undefined): Partial<Form> =>
+  stored === undefined ? {} : (JSON.parse(stored) as Partial<Form>);
+
+/** Of all fields whose names begin so. */
+export const forgetUnsentFields = (workspaceId: string, start: string): void =>
+  forgetUnsent(draftKey(workspaceId, start));
 
 export const draftKey = (workspaceId: string, sessionId: string | null) =>
   `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;
@@ -71,16 +120,12 @@ export function forgetCardEdits({
 
 export function forgetUnsentOfRoom(room: RoomKey): void {
   forgetCardEdits(room);
-  localStorage.removeItem(roomDraftKey(room));
-  for (const key of Object.keys(localStorage)) {
-    if (key.startsWith(aboutCardKey(room, ''))) localStorage.removeItem(key);
-  }
+  keepUnsent(roomDraftKey(room), undefined);
+  forgetUnsent(aboutCardKey(room, ''));
 }
 
 export function forgetUnsentOfWorkspace(workspaceId: string): void {
   forgetCardEdits({ workspaceId });
   localStorage.removeItem(newDocumentKey(workspaceId));
-  for (const key of Object.keys(localStorage)) {
-    if (key.startsWith(draftKey(workspaceId, ''))) localStorage.removeItem(key);
-  }
+  forgetUnsent(draftKey(workspaceId, ''));
 }

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { avatarFromSeed, parseAvatar, type AvatarStyle } from '#shared/avatars.ts';
+import { AVATAR_PALETTES, avatarFromSeed, hashText, parseAvatar, type AvatarStyle } from '#shared/avatars.ts';
 import { cn } from './cn.ts';
 import { drawFace } from './drawFace.ts';
 
@@ -13,6 +13,15 @@ const emojiSizes: Record<AvatarSize, string> = {
   md: 'text-[15px]',
   lg: 'text-2xl',
 };
+
+/** Older faces were drawn in other colours. Each gets one set of the house's, always the same. */
+function houseColors(colors: readonly string[]): readonly string[] {
+  const written = colors.join();
+  const known = AVATAR_PALETTES.find((palette) => palette.colors.join() === written);
+  const { colors: own } =
+    known ?? AVATAR_PALETTES[hashText(written) % AVATAR_PALETTES.length] ?? AVATAR_PALETTES[0];
+  return own;
+}
 
 interface AgentAvatarProps {
   /** As it is stored; without one the name has a face of its own. */
@@ -36,7 +45,7 @@ export function AgentAvatar({ avatar, name, size = 'md', decorative = false, cla
         {...described}
         name={name}
         style={parsed.style}
-        colors={parsed.colors}
+        colors={houseColors(parsed.colors)}
         width={diameter}
         height={diameter}
         className={round}
@@ -47,7 +56,7 @@ export function AgentAvatar({ avatar, name, size = 'md', decorative = false, cla
     <span
       {...described}
       className={cn(
-        'grid place-items-center overflow-hidden bg-linear-135 from-accent to-done leading-none whitespace-nowrap text-accent-on select-none',
+        'grid place-items-center overflow-hidden bg-linear-135 from-(--persona-brand) to-done leading-none whitespace-nowrap text-done-on select-none',
         emojiSizes[size],
         round,
       )}

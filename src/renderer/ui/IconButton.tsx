@@ -1,4 +1,4 @@
-import type { LucideIcon } from 'lucide-react';
+import { Ellipsis, type LucideIcon } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { Button, type ButtonProps } from './Button.tsx';
 import { cn } from './cn.ts';
@@ -28,7 +28,13 @@ export function IconButton({
         {...rest}
         pending={pending}
         aria-label={label}
-        className={cn('px-0', size === 'sm' ? 'w-7' : 'w-8', className)}
+        className={cn(
+          'px-0',
+          size === 'sm' ? 'w-7' : 'w-8',
+          // The menu of a row among many. Anywhere else it stands in sight.
+          Icon === Ellipsis && 'on-approach',
+          className,
+        )}
       >
         {!pending && <Icon className="size-4!" />}
       </Button>

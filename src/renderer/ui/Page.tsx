@@ -9,12 +9,16 @@ interface PageProps {
   index?: ReactNode;
   /** What stands in the top strip of a detail page: the way back, a title, a status. */
   strip?: ReactNode;
+  /** Lists fill the page; one thing with its details keeps to a column, and one question stands in the middle. */
+  measure?: keyof typeof MEASURES;
   className?: string;
   children: ReactNode;
 }
 
+const MEASURES = { details: 'max-w-216', question: 'mx-auto max-w-168' };
+
 /** The frame of a screen: the top strip and, under it, the work, which scrolls. */
-export function Page({ index, strip, className, children }: PageProps) {
+export function Page({ index, strip, measure, className, children }: PageProps) {
   const inset = index ? 'pr-7 pl-5' : 'pr-7 pl-8';
   return (
     <div className="flex min-h-0 flex-1">
@@ -25,7 +29,7 @@ export function Page({ index, strip, className, children }: PageProps) {
         </div>
         {/* The padding on top keeps the focus ring of the heading's action whole. */}
         <ScrollArea className="flex-1" viewportClassName={cn('pt-1 pb-6', inset)}>
-          <main className={className}>{children}</main>
+          <main className={cn(measure && MEASURES[measure], className)}>{children}</main>
         </ScrollArea>
       </div>
     </div>

@@ -1,19 +1,23 @@
 import { CircleCheck, Info, OctagonAlert, TriangleAlert } from 'lucide-react';
-import type { MouseEvent } from 'react';
+import { useEffect, type MouseEvent } from 'react';
 import { Toaster } from 'sonner';
 import { buttonStyles } from './buttonStyles.ts';
 import { Spinner } from './Spinner.tsx';
-
-/**
- * Finds what holds the toasts. `--toast-top` moves them from there: set for the whole page, it would have the browser
- * work out every element's style anew.
- */
-export const TOASTS = '[data-toasts]';
 
 /** The cursor stays where the owner is writing, and a menu that is opened right after stays open. */
 const keepFocus = (event: MouseEvent<HTMLElement>) => {
   if ((event.target as Element).closest('button')) event.preventDefault();
 };
+
+/** A confirmation fades where the owner points, and the click reaches what lies under it. */
+function giveWay({ clientX, clientY }: PointerEvent) {
+  for (const toast of document.querySelectorAll('.toast')) {
+    if (getComputedStyle(toast).pointerEvents !== 'none') continue;
+    const { left, right, top, bottom } = toast.getBoundingClientRect();
+    const isPointedAt = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+    toast.toggleAttribute('data-aside', isPointedAt);
+  }
+}
 
 /** Where every toast of the window appears. Call `toast` from sonner anywhere to show one. */
 export function ToastHost({
@@ -23,14 +27,19 @@ export function ToastHost({
   theme?: 'light' | 'dark' | 'system';
   duration?: number;
 }) {
+  useEffect(() => {
+    window.addEventListener('pointermove', giveWay);
+    return () => window.removeEventListener('pointermove', giveWay);
+  }, []);
   return (
-    <div data-toasts className="contents" onMouseDown={keepFocus}>
+    <div className="contents" onMouseDown={keepFocus}>
       <Toaster
         theme={theme}
         duration={duration}
-        // Below, they would cover the buttons that send, stop and approve.
-        position="top-right"
-        offset={{ top: 'var(--toast-top, var(--bar))', right: '1rem' }}
+        // In the top strip, between a page's name and its buttons. Further down they would lie over what is read, and at
+        // the rows' ends over what is pressed.
+        position="top-center"
+        offset={{ top: '0.25rem' }}
         expand
         gap={8}
         className="font-sans!"
@@ -45,7 +54,7 @@ export function ToastHost({
           unstyled: true,
           classNames: {
             toast:
-              'pointer-events-auto flex w-89 items-start gap-2.5 rounded-3 bg-raised p-3 text-ui text-ink shadow-2',
+              'toast inset-x-0 mx-auto flex w-fit max-w-89 items-start gap-2.5 rounded-3 bg-raised px-3 py-2.25 text-ui text-ink shadow-2',
             icon: 'mt-px shrink-0',
             content: 'min-w-0 flex-1',
             title: 'font-semibold wrap-anywhere line-clamp-6',

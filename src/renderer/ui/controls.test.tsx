@@ -297,8 +297,8 @@ test('a popover opens from its button and is named', async () => {
 
 test('a toast covers no menu that is open', async () => {
   const { screen } = await renderInWindow(
-    <div className="fixed top-0 right-4">
-      <Menu side="left" trigger={<Button>Export</Button>}>
+    <div className="fixed top-0 left-1/2 -translate-x-1/2">
+      <Menu side="bottom" trigger={<Button>Export</Button>}>
         {['Text', 'Web page', 'PDF', 'Word', 'Print'].map((name) => (
           <MenuItem key={name} onSelect={nothing}>
             {name}
@@ -309,8 +309,8 @@ test('a toast covers no menu that is open', async () => {
   );
   await screen.getByRole('button', { name: 'Export' }).click();
   const menu = screen.getByRole('menu').element();
-  toast('Document saved');
-  const text = screen.getByText('Document saved');
+  toast.error('The document could not be saved. It is still here. Try again in a minute, or export it.');
+  const text = screen.getByText(/could not be saved/);
   await expect.element(text).toBeInTheDocument();
   await vi.waitFor(() => {
     const { left, right, top, bottom } = text
@@ -321,6 +321,19 @@ test('a toast covers no menu that is open', async () => {
     expect(there).toContain(text.element().closest('[data-sonner-toast]'));
     expect(menu.contains(there[0] ?? null)).toBe(true);
   });
+});
+
+test('a confirmation does not stand in the way of a button', async () => {
+  const press = vi.fn();
+  const { screen } = await renderInWindow(
+    <div className="fixed top-2 left-1/2 -translate-x-1/2">
+      <Button onClick={press}>Run now</Button>
+    </div>,
+  );
+  toast.success('Saved your changes');
+  await expect.element(screen.getByText('Saved your changes')).toBeVisible();
+  await screen.getByRole('button', { name: 'Run now' }).click();
+  expect(press).toHaveBeenCalledOnce();
 });
 
 test('whoever closes a toast goes on writing', async () => {

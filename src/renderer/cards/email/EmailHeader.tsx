@@ -1,16 +1,10 @@
 import { ExternalLink } from 'lucide-react';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 
 /** Empty for what is no time. */
 export function emailTime(value = ''): string {
-  const date = new Date(value);
-  if (Number.isNaN(date.getTime())) return '';
-  return date.toLocaleString(undefined, {
-    month: 'short',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-  });
+  return Number.isNaN(Date.parse(value)) ? '' : dateAndTime(value);
 }
 
 export const OpenInGmailIcon = ({ onOpen, disabled = false }: { onOpen: () => void; disabled?: boolean }) => (

@@ -151,6 +151,7 @@ export function RoomComposer({
       {/* eslint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the paperclip does the same */}
       <form
         aria-label="Message"
+        data-tour="room-compose"
         onSubmit={(event) => {
           event.preventDefault();
           send();

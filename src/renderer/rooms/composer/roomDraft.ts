@@ -7,7 +7,13 @@ import {
   storeDraft,
   type Draft,
 } from '#renderer/chat/session/useDraft.ts';
-import { aboutCardKey, roomDraftKey, type RoomKey } from '#renderer/shell/unsentWork.ts';
+import {
+  aboutCardKey,
+  keepUnsent,
+  readUnsent,
+  roomDraftKey,
+  type RoomKey,
+} from '#renderer/shell/unsentWork.ts';
 
 /** `about`: the card that was open when it was typed. */
 type RoomText = Draft & { about?: string | undefined };
@@ -37,9 +43,9 @@ export function createRoomDraft(room: RoomKey) {
       const { content, about } = store.getState();
       if (content !== '' && (!about || about === card)) return;
       if (content !== '' && about) storeDraft(aboutCardKey(room, about), store.getState());
-      else if (localStorage.getItem(aboutCardKey(room, card)) === null) return;
+      else if (readUnsent(aboutCardKey(room, card)) === undefined) return;
       store.setState({ ...read(aboutCardKey(room, card)), about: card });
-      localStorage.removeItem(aboutCardKey(room, card));
+      keepUnsent(aboutCardKey(room, card), undefined);
     },
     /** The open card is closed: what was typed about it waits there, and is not for the whole room. */
     leaveCard(): void {
@@ -62,7 +68,7 @@ export function createRoomDraft(room: RoomKey) {
       }));
       // If another card was opened meanwhile, it waits at its own, and must not be sent twice.
       const waiting = sent.about && aboutCardKey(room, sent.about);
-      if (waiting && readDraft(waiting).content === sent.content) localStorage.removeItem(waiting);
+      if (waiting && readDraft(waiting).content === sent.content) keepUnsent(waiting, undefined);
     },
   };
 }

@@ -1,4 +1,9 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
+import { createStore } from 'zustand';
+import { DynamicPanelHost } from '#renderer/chat/panels/DynamicPanelHost.tsx';
+import { listFormTemplates } from '#renderer/chat/session/formTemplates.ts';
+import { initialLiveTurn } from '#renderer/chat/session/liveTurn.ts';
+import { usePanels } from '#renderer/chat/session/usePanels.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
@@ -16,7 +21,7 @@ import { useRoom } from '../screen/roomContext.ts';
 import { RoomTimeline } from '../screen/RoomTimeline.tsx';
 import { digestsOf, kvDetailLine, type KvConfig } from './kvConfigs.ts';
 
-/** The conversation of a demo room, with a line for each batch of records and its prepared requests under "/". */
+/** The conversation of a demo room, with a line for each batch of records, and its prepared requests and forms under "/". */
 export function KvRoom({ config, timeline, composer }: { config: KvConfig } & RoomParts) {
   const { program } = useRoom();
   const { draft, sending } = composer;
@@ -37,7 +42,17 @@ export function KvRoom({ config, timeline, composer }: { config: KvConfig } & Ro
     ),
   }));
 
+  const [live] = useState(() => createStore(() => initialLiveTurn));
+  const { pendingPanel: form, ...forms } = usePanels({
+    live,
+    gatePanel: null,
+    activeSessionId: null,
+    isShown: () => false,
+    onFormMessage: draft.setInput,
+    onFormClosed: () => composer.field.current?.focus(),
+  });
   const onPick = (id: string) => {
+    forms.openFormTemplate(id);
     queued.current = config.slashQueries.find((query) => query.id === id);
     return queued.current?.message ?? '';
   };
@@ -52,10 +67,19 @@ export function KvRoom({ config, timeline, composer }: { config: KvConfig } & Ro
     <div className="flex h-full min-w-0 flex-col gap-2 pt-1 pr-3 pb-4 pl-8">
       <RoomTimeline {...timeline} told={digests} />
       <ProgramStandingLine />
+      {form && (
+        <DynamicPanelHost
+          key={form.inputId}
+          panelType={form.panelType}
+          props={form.props}
+          onSubmit={forms.handlePanelSubmit}
+          onCancel={forms.handlePanelCancel}
+        />
+      )}
       <RoomComposer
         {...composer}
         sending={{ ...sending, sendRoomRequest }}
-        slash={{ items: config.slashQueries, onPick }}
+        slash={{ items: [...config.slashQueries, ...listFormTemplates()], onPick }}
       />
     </div>
   );

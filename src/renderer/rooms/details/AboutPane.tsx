@@ -168,7 +168,7 @@ function StandingRules() {
   const { key } = useRoom();
   const refresh = useRefreshRoom();
   const extras = api.programs.roomExtras.useQuery(key, FRESH).data;
-  const [text, setText, forgetSent] = useUnsentText(`standing rule:${key.workspaceId}:${key.programId}`);
+  const [text, setText, forgetSent] = useUnsentText(`standing rule:${key.programId}`);
   const add = api.programs.addStandingRule.useMutation({
     onSuccess(_added, { text: sent }) {
       forgetSent(sent);

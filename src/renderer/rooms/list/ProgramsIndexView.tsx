@@ -11,19 +11,6 @@ import { ProgramTile, TILE_ROW } from './ProgramTile.tsx';
 
 const REFRESH_MS = 30_000;
 
-const WORDING = {
-  team: {
-    title: 'Team',
-    description: 'Your teammates. Each one has a room where you work with them.',
-    add: 'Add a teammate',
-  },
-  rooms: {
-    title: 'Rooms',
-    description: 'Shared spaces where your team works together, takes action, and keeps you up to date.',
-    add: 'New room',
-  },
-};
-
 /** The workspace's rooms, and the ready-made ones that it could have. */
 export function ProgramsIndexView() {
   const workspaceId = useActiveProjectId();
@@ -33,12 +20,14 @@ export function ProgramsIndexView() {
     { workspaceId },
     { refetchInterval: REFRESH_MS, staleTime: 0 },
   );
-  const { data: oneTeammate } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId });
-  const { title, description, add } = WORDING[oneTeammate ? 'team' : 'rooms'];
   const isDemo = Boolean(programs?.length) && programs?.every(({ demo }) => demo);
   return (
-    <Page className="max-w-240">
-      <PageHeader title={title} description={description} className="mb-4" />
+    <Page>
+      <PageHeader
+        title="Rooms"
+        description="Shared spaces where your team works together, takes action, and keeps you up to date."
+        className="mb-4"
+      />
       <Sheet className="divide-y divide-line">
         {!programs &&
           (error ? (
@@ -64,7 +53,7 @@ export function ProgramsIndexView() {
               <Plus />
             </span>
             <span className="grid gap-0.5">
-              <span className="font-semibold">{add}</span>
+              <span className="font-semibold">New room</span>
               <span className="text-ui text-ink-2">
                 Describe what you want looked after, or start from a ready-made room.
               </span>

@@ -1,13 +1,6 @@
+import { timeOrDate } from '#renderer/ui/dateAndTime.ts';
 import { timeUntil } from '#renderer/ui/formatTimeAgo.ts';
 import type { ProgramIndexEntry } from '#shared/rooms/index.ts';
-
-/** With the day, unless it is today. */
-function timeOfDay(iso: string): string {
-  const date = new Date(iso);
-  const day = { month: 'short', day: 'numeric' } as const;
-  const isToday = date.toDateString() === new Date().toDateString();
-  return date.toLocaleString(undefined, { ...(!isToday && day), hour: 'numeric', minute: '2-digit' });
-}
 
 function scheduleTail({ nextSchedule }: ProgramIndexEntry): string {
   if (!nextSchedule) return '';
@@ -15,23 +8,29 @@ function scheduleTail({ nextSchedule }: ProgramIndexEntry): string {
   return nextSchedule.nextRunEstimate ? ` · next ${timeUntil(nextSchedule.nextRunEstimate)}` : ' · scheduled';
 }
 
+/** When a room works next by itself. */
+export function nextCheck({ nextSchedule }: ProgramIndexEntry): string | undefined {
+  if (!nextSchedule?.enabled || !nextSchedule.nextRunEstimate) return undefined;
+  return `Next check ${timeOrDate(nextSchedule.nextRunEstimate)}`;
+}
+
 /** What a room is doing, or what it did last. */
 export function statusLine(entry: ProgramIndexEntry): string {
   const { kind, lastRun, lastReview, held } = entry;
-  if (held) return `${held.reason} Waiting since ${timeOfDay(held.since)}`;
+  if (held) return `${held.reason} Waiting since ${timeOrDate(held.since)}`;
   if (kind === 'work') {
     if (!lastReview) return 'Not reviewed yet';
     const { status, sourceLabel, reviewed, at } = lastReview;
     if (status === 'processing') return `Review in progress · ${sourceLabel}`;
     const monitoring = entry.nextSchedule?.enabled ? 'monitoring on' : 'monitoring off';
-    return `${sourceLabel} · reviewed ${reviewed} at ${timeOfDay(at)} · ${monitoring}`;
+    return `${sourceLabel} · reviewed ${reviewed} at ${timeOrDate(at)} · ${monitoring}`;
   }
   const scans = kind === 'pipeline';
   if (lastRun?.running) {
-    return `${scans ? 'Scan in progress' : 'Working now'} · started ${timeOfDay(lastRun.startTime)}`;
+    return `${scans ? 'Scan in progress' : 'Working now'} · started ${timeOrDate(lastRun.startTime)}`;
   }
   if (lastRun) {
-    const at = timeOfDay(lastRun.endTime ?? lastRun.startTime);
+    const at = timeOrDate(lastRun.endTime ?? lastRun.startTime);
     return `${scans ? 'Last scan' : 'Last run'} ${at}${scheduleTail(entry)}`;
   }
   if (scans) return `No scans yet${scheduleTail(entry)}`;

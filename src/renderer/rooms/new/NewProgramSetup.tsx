@@ -2,6 +2,7 @@ import { Check } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Page } from '#renderer/ui/Page.tsx';
 import { AccountsStep } from './AccountsStep.tsx';
@@ -54,7 +55,7 @@ export function NewProgramSetup() {
   const isFresh = query.has('fresh');
   const form = useSetupDraft(useActiveProjectId(), !isFresh && !query.has('pack'));
   const [intent, setIntent] = useState(form.keptIntent);
-  const [material, setMaterial] = useState('');
+  const [material, setMaterial] = useUnsentText('new room:material');
   const [wizardStep, setWizardStep] = useState(2);
   function open(step: number) {
     if (step === 1) form.backToIntent();
@@ -74,7 +75,7 @@ export function NewProgramSetup() {
   if (form.isRestoring) return null;
   if (!copy) {
     return (
-      <Page className="mx-auto max-w-168">
+      <Page measure="question">
         <StepHeader current={1} />
         <DescribeRoom
           text="Describe the outcome in everyday language. Tavrin will choose the team, responsibilities, and tools for you to review."

@@ -11,7 +11,7 @@ import { Page } from '#renderer/ui/Page.tsx';
 import { DescribeRoom, OtherRooms } from './DescribeRoom.tsx';
 import { NewProgramSetup } from './NewProgramSetup.tsx';
 import { prettyError } from './prettyError.ts';
-import { intentField } from './useSetupDraft.ts';
+import { INTENT_FIELD } from './useSetupDraft.ts';
 
 const SETTING_UP = 'Setting up the room…';
 
@@ -27,7 +27,7 @@ export function NewProgramView() {
   if (interview.isPending || (lead && oneTeammate.isPending)) return null;
   if (!interview.data) return <NewProgramSetup key={workspaceId} />;
   return (
-    <Page className="mx-auto max-w-168">
+    <Page measure="question">
       {lead && oneTeammate.data ? (
         <AddToTeamRoom key={`${workspaceId}:${lead}`} agentId={lead} />
       ) : (
@@ -108,7 +108,7 @@ function AddToTeamRoom({ agentId }: { agentId: string }) {
 function NewRoomFromIntent() {
   const workspaceId = useActiveProjectId();
   const [, setQuery] = useSearchParams();
-  const [intent, setIntent, forgetSent] = useUnsentText(intentField(workspaceId));
+  const [intent, setIntent, forgetSent] = useUnsentText(INTENT_FIELD);
   const create = useCreateFromIntent(forgetSent);
   const match = create.data?.kind === 'pack_match' ? create.data.pack : undefined;
   // Who has turned the ready-made room down is not asked again when the creation fails.

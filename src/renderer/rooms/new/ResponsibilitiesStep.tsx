@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -163,7 +163,7 @@ function HealthCheck({ job, plan }: Pick<JobProps, 'job' | 'plan'>) {
 }
 
 function NewJob({ member, editPlan }: { member: Member } & Pick<SetupDraft, 'editPlan'>) {
-  const [text, setText] = useState('');
+  const [text, setText] = useUnsentText(`new room:job:${member.key}`);
   return (
     <form
       className="flex items-end gap-2"

@@ -2,7 +2,13 @@
 import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { useUnsentText } from '#renderer/shell/unsentWork.ts';
+import {
+  draftKey as unsentKey,
+  forgetUnsentFields,
+  keepUnsent,
+  readUnsent,
+  useUnsentText,
+} from '#renderer/shell/unsentWork.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type {
   ProgramRoomOperationalPlan as Plan,
@@ -45,15 +51,15 @@ const copyOf = (stored: ProgramRoomSetup): SetupCopy => ({
 });
 
 /** The form's last copy: the owner may have to leave to connect an account. */
-const left: { copy?: SetupCopy } = {};
+const copyKey = (workspaceId: string) => unsentKey(workspaceId, 'new room:plan');
 
 /** What the owner has typed is not stored, so it wins over the revision that it was typed over. */
 function restored(stored: ProgramRoomSetup): SetupCopy {
-  const { copy } = left;
+  const copy = JSON.parse(readUnsent(copyKey(stored.workspaceId)) ?? 'null') as SetupCopy | null;
   return copy?.setupId === stored.id && copy.setupRevision >= stored.currentRevision ? copy : copyOf(stored);
 }
 
-export const intentField = (workspaceId: string) => `new room:${workspaceId}`;
+export const INTENT_FIELD = 'new room';
 
 /** With `resumes`, it begins with the draft that the window was last at. */
 export function useSetupDraft(workspaceId: string, resumes: boolean) {
@@ -63,7 +69,7 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   const [setupId, setSetupId] = useState(() => (resumes && localStorage.getItem(draftKey)) || '');
   const [copy, setCopy] = useState<SetupCopy | null>(null);
   const [error, setError] = useState('');
-  const [keptIntent, keepIntent, forgetSent] = useUnsentText(intentField(workspaceId));
+  const [keptIntent, keepIntent, forgetSent] = useUnsentText(INTENT_FIELD);
   const { data: stored, isLoading } = api.programs.getRoomSetup.useQuery(
     { workspaceId, setupId },
     { enabled: setupId !== '', staleTime: 0, gcTime: 0 },
@@ -73,8 +79,8 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
     setCopy(copy ? copyOf(stored) : restored(stored));
   }
   useEffect(() => {
-    if (copy) left.copy = copy;
-  }, [copy]);
+    if (copy) keepUnsent(copyKey(workspaceId), JSON.stringify(copy));
+  }, [copy, workspaceId]);
 
   const change = (patch: (current: SetupCopy) => Partial<SetupCopy>) =>
     setCopy((current) => current && { ...current, ...patch(current) });
@@ -139,8 +145,9 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   useEffect(() => {
     if (!programId) return;
     localStorage.removeItem(draftKey);
+    forgetUnsentFields(workspaceId, 'new room:');
     void navigate(`/programs/${encodeURIComponent(programId)}`, { replace: true });
-  }, [programId, draftKey, navigate]);
+  }, [programId, draftKey, workspaceId, navigate]);
 
   const revision = { workspaceId, setupId, expectedRevision: copy?.setupRevision ?? 0 };
   return {
@@ -187,6 +194,7 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
     keepIntent,
     backToIntent() {
       localStorage.removeItem(draftKey);
+      keepUnsent(copyKey(workspaceId), undefined);
       setSetupId('');
       setCopy(null);
       setError('');

@@ -97,6 +97,9 @@ function conversationItems(
   return [...messages, ...turns];
 }
 
+/** What is asked, and what has come of the owner's own word. */
+const TELLS_AT_ONCE = new Set<RoomMoment['type']>(['receipt', 'setup_ask', 'direvi_ask']);
+
 /** Each of these comes into view when it appears, wherever the owner has scrolled. Later results do not. */
 const waitingForOwner = (
   programId: string,
@@ -109,7 +112,7 @@ const waitingForOwner = (
   ),
   ...items.map(({ id }) => id).filter((id) => id.startsWith('gate:')),
   ...moments
-    .filter(({ id, type }) => type === 'receipt' || id === firstRunMomentId('done', programId))
+    .filter(({ id, type }) => TELLS_AT_ONCE.has(type) || id === firstRunMomentId('done', programId))
     .map(({ id }) => id),
 ];
 
@@ -192,7 +195,7 @@ export function RoomTimeline({ host, talk, rules, panel, told, DayDivider }: Roo
     >
       <div
         ref={setContent}
-        className="relative min-h-full rounded-3 bg-sheet pb-3 shadow-1 [&>:first-child>[data-asked]:first-child]:mt-0 [&>:first-child>[data-asked]:first-child]:border-0"
+        className="relative rounded-3 bg-sheet pb-3 shadow-1 [&>:first-child>[data-asked]:first-child]:mt-0 [&>:first-child>[data-asked]:first-child]:border-0"
       >
         {flags.sharedChat && conversation.hasNextPage && (
           <div className="pt-3 text-center">

@@ -209,6 +209,20 @@ it('opens a card from its link each time the link is followed, and only then', a
   await expect.element(leave).toBeVisible();
 });
 
+it('takes what is written after a card is finished for the whole room', async () => {
+  const { screen, field, press, inputsOf } = await openRoom({
+    search: '?result=card',
+    answers: { 'programs.roomResults': () => [listedCard({ status: 'completed' })] },
+  });
+  await field.fill('Archive the newsletters');
+  await expect.element(screen.getByText(/^About /)).not.toBeInTheDocument();
+  await press('Send');
+  await vi.waitFor(() =>
+    expect(inputsOf('submitRoomRequest')).toMatchObject([{ objective: 'Archive the newsletters' }]),
+  );
+  expect(inputsOf('submitRoomRequest')).not.toMatchObject([{ target: { id: 'card' } }]);
+});
+
 it('what was typed about a card is still about it when the owner comes back to the room', async () => {
   const { screen, field, press, inputsOf } = await openRoom({
     search: '?result=card',

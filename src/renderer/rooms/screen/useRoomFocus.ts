@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLocation, useNavigationType, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { cardIsClosed } from '#shared/rooms/index.ts';
 import type { Room } from './roomContext.ts';
 
 type DocumentTarget = Parameters<Room['setDocumentTarget']>[0];
@@ -49,7 +50,8 @@ export function useRoomFocus(
 
   return {
     activeItem,
-    card: results.find(({ id }) => id === cardId),
+    // A finished card stays open to be read. What is written next is for the room.
+    card: results.find(({ id, record }) => id === cardId && !cardIsClosed(record.status)),
     document,
     openResult,
     closeResult(): void {

@@ -1,6 +1,7 @@
 import { Building2 } from 'lucide-react';
 import { useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -28,8 +29,12 @@ export function FactsCard({ item, ...room }: FactsCardProps) {
     },
   );
   const [leftOut, setLeftOut] = useState<string[]>([]);
-  const [profile, setProfile] = useState(item.payload.profile ?? '');
-  const onSuccess = useRefreshRoom();
+  const [profile, setProfile, forgetSent] = useUnsentText(`profile:${item.id}`, item.payload.profile);
+  const refresh = useRefreshRoom();
+  const onSuccess = () => {
+    forgetSent(profile);
+    return refresh();
+  };
   const confirm = api.programs.confirmCompanyFactsCard.useMutation({ onSuccess });
   const dismiss = api.programs.dismissRoomSetupItem.useMutation({ onSuccess });
   if (!isOpen)
@@ -52,7 +57,7 @@ export function FactsCard({ item, ...room }: FactsCardProps) {
       actions={
         <>
           <Button
-            variant="go"
+            variant="accent"
             size="sm"
             pending={confirm.isPending}
             disabled={entityIds.length === 0 && profile.trim() === ''}

@@ -117,7 +117,7 @@ export function SettingsCard({ item, onChangeSomething, ...room }: SettingsCardP
         isOpen && (
           <>
             <Button
-              variant="go"
+              variant="accent"
               size="sm"
               pending={accept.isPending}
               onClick={() => accept.mutate({ ...card, firstPass, dailyScan })}

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
@@ -35,10 +36,16 @@ export function ProgramKnowledgeEditor({
 }: ProgramKnowledgeEditorProps) {
   // As it was at the opening: a later revision is one that the owner has not seen.
   const [{ result, saved }] = useState(target);
-  const [summary, setSummary] = useState(saved?.summary ?? result.summary.slice(0, KNOWLEDGE_SUMMARY_MAX));
+  const [summary, setSummary, forgetSent] = useUnsentText(
+    `knowledge summary:${programId}:${result.id}`,
+    saved?.summary ?? result.summary.slice(0, KNOWLEDGE_SUMMARY_MAX),
+  );
   const { roomKnowledge } = api.useUtils().programs;
   const save = api.programs.saveRoomKnowledge.useMutation({
-    onSuccess: (item) => onSaved(item),
+    onSuccess(item) {
+      forgetSent(summary);
+      onSaved(item);
+    },
     onSettled: () => void roomKnowledge.invalidate(),
   });
   const submit = () =>

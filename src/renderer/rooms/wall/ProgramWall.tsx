@@ -93,7 +93,7 @@ export function ProgramWall() {
         role="tabpanel"
         tabIndex={0}
         aria-label={active ? (active.title ?? labelFor(active)) : 'Work'}
-        className="overflow-y-auto"
+        className="max-h-full self-start overflow-y-auto"
       >
         <h2 className="sr-only">{active?.title ?? 'Work'}</h2>
         <div>{content()}</div>

@@ -74,6 +74,10 @@ export function RoomDocuments() {
 const Annotation = ({ useSlots, id }: { useSlots: () => RoomSlots; id: string }) =>
   useSlots().artifactAnnotation?.(id);
 
+/** Most documents begin with their title, which stands above them already. */
+const withoutTitle = (content: string, title: string): string =>
+  content.replace(/^#+ *(.+)\n*/, (line, heading: string) => (heading.trim() === title.trim() ? '' : line));
+
 interface WallObjectProps {
   source: RoomObjectRef;
   pinned: boolean;
@@ -142,7 +146,7 @@ export function WallObject({ source, pinned, onSave }: WallObjectProps) {
         </Button>
       </div>
       {isDocument ? (
-        <MarkdownContent content={content} />
+        <MarkdownContent content={withoutTitle(content, title)} />
       ) : (
         <p className="text-ui wrap-anywhere whitespace-pre-wrap">{content}</p>
       )}

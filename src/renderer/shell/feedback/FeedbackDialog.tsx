@@ -10,8 +10,8 @@ import { Input } from '#renderer/ui/Input.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { useSignInStatus } from '../sign-in/useSignIn.ts';
+import { useUnsentText } from '../unsentWork.ts';
 import { useCopyDiagnostics } from './useCopyDiagnostics.ts';
-import { useFeedbackDialog } from './useFeedbackDialog.ts';
 
 const CATEGORIES = [
   { value: 'problem', label: 'Something went wrong' },
@@ -50,7 +50,7 @@ function NowhereToSend({ onClose }: { onClose: () => void }) {
 function FeedbackForm({ onClose }: { onClose: () => void }) {
   const { data: status } = useSignInStatus();
   const [category, setCategory] = useState<Category>('problem');
-  const { message, setMessage } = useFeedbackDialog();
+  const [message, setMessage] = useUnsentText('feedback');
   const [email, setEmail] = useState(status?.user?.email ?? '');
   const { copy, isCopying } = useCopyDiagnostics();
   const submit = api.feedback.submit.useMutation({

@@ -1,7 +1,14 @@
 import { useEffect, useRef, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import type { NavGroup } from './items.ts';
+import { isOfTeam } from './navigationGroups.ts';
 import { NavSection } from './NavSection.tsx';
+
+/** What is set up once and then looked up. */
+const FOOT = new Set(['Studio', 'System']);
+
+/** What the rooms' lower end fades over, in pixels. */
+const SHADE = 16;
 
 interface NavigationRailProps {
   groups: NavGroup[];
@@ -12,21 +19,29 @@ interface NavigationRailProps {
 }
 
 export function NavigationRail({ groups, activeId, collapsed, top }: NavigationRailProps) {
-  // Settings stays in reach, however many rooms there are.
-  const { foot = [], scrolling = [] } = Object.groupBy(groups, ({ heading }) =>
-    heading === 'System' ? 'foot' : 'scrolling',
-  );
+  // However many rooms there are, only they scroll, and every other place stands still.
+  const {
+    places = [],
+    team = [],
+    foot = [],
+  } = Object.groupBy(groups, (group) => {
+    if (isOfTeam(group)) return 'team';
+    return FOOT.has(group.heading) ? 'foot' : 'places';
+  });
   const scroller = useRef<HTMLDivElement>(null);
-  const length = scrolling.reduce((sum, { items }) => sum + items.length, 0);
-  // In a low window the entry of the open screen may lie below the fold. The observer also reports its first look.
+  const length = groups.reduce((sum, { items }) => sum + items.length, 0);
+  // The entry of the open screen may lie below the fold. The observer also reports its first look.
   useEffect(() => {
     const rail = scroller.current;
     if (!rail) return;
     // By hand: after scrollIntoView the next Tab would start from the entry.
     const observer = new ResizeObserver(() => {
-      const entry = rail.querySelector('[aria-current=page]')?.getBoundingClientRect();
-      const { top, bottom } = rail.getBoundingClientRect();
-      if (entry) rail.scrollTop += Math.min(0, entry.top - top) + Math.max(0, entry.bottom - bottom);
+      const entry = rail.querySelector('[aria-current=page]');
+      for (let area = entry?.parentElement; entry && area && rail.contains(area); area = area.parentElement) {
+        const { top, bottom } = entry.getBoundingClientRect();
+        const frame = area.getBoundingClientRect();
+        area.scrollTop += Math.min(0, top - frame.top) + Math.max(0, bottom + SHADE - frame.bottom);
+      }
     });
     observer.observe(rail);
     return () => observer.disconnect();
@@ -53,15 +68,27 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
       <div
         ref={scroller}
         className={cn(
-          'pointer-events-none min-h-0 w-[calc(100%+12px)] overflow-x-hidden overflow-y-auto pt-2.5 pb-1 [scrollbar-width:none] *:pointer-events-auto',
-          collapsed ? 'pr-4.5 pl-1.5' : 'pr-5 pl-2',
+          'pointer-events-none flex min-h-0 w-[calc(100%+12px)] flex-1 flex-col overflow-x-hidden overflow-y-auto pt-2.5 pb-2 [scrollbar-width:none] *:shrink-0 *:pointer-events-auto',
+          collapsed ? 'pr-4.5 pl-1.5 low:pt-1' : 'pr-5 pl-2',
         )}
       >
-        {top}
-        <div className="h-2" />
-        {scrolling.map(section)}
+        <div>{top}</div>
+        <div className="mt-2 low:mt-1">{places.map(section)}</div>
+        {team.length > 0 && (
+          <div
+            className={cn(
+              'pointer-events-none! min-h-24 shrink! overflow-x-hidden overflow-y-auto [scrollbar-width:none] *:pointer-events-auto',
+              // It ends in shades, so that what lies beyond the fold is looked for.
+              'before:pointer-events-none before:sticky before:top-0 before:z-1 before:-mb-2 before:block before:h-2 before:bg-linear-to-b before:from-rail',
+              'after:pointer-events-none after:sticky after:bottom-0 after:block after:h-4 after:bg-linear-to-t after:from-rail',
+              collapsed ? '-mr-4.5 -ml-1.5 pr-4.5 pl-1.5' : '-mr-5 -ml-2 pr-5 pl-2',
+            )}
+          >
+            {team.map(section)}
+          </div>
+        )}
+        <div className="-mt-2 flex flex-1 flex-col [&>:last-child]:mt-auto">{foot.map(section)}</div>
       </div>
-      <div className={cn('shrink-0 pb-2', collapsed ? 'px-1.5' : 'px-2')}>{foot.map(section)}</div>
     </nav>
   );
 }

@@ -59,12 +59,17 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
             className={cn(
               'flex w-full items-center rounded-2 -outline-offset-2 hover:bg-rail-hover data-[state=open]:bg-rail-hover',
               collapsed
-                ? 'min-h-11 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]'
+                ? 'min-h-11 low:min-h-8 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]'
                 : 'min-h-7 gap-2.25 px-2',
             )}
           >
             <WorkspaceMark emoji={active?.emoji} color={active?.color} large={collapsed} />
-            <b className={cn('min-w-0', collapsed ? 'line-clamp-2 max-w-full wrap-anywhere' : 'truncate')}>
+            <b
+              className={cn(
+                'min-w-0',
+                collapsed ? 'line-clamp-2 max-w-full wrap-anywhere low:sr-only' : 'truncate',
+              )}
+            >
               {name}
             </b>
             {!collapsed && <ChevronsUpDown className="ml-auto size-3.5" />}

@@ -16,6 +16,8 @@ export interface NavItem {
   hint?: string;
   /** Drawn instead of the icon. */
   avatar?: { avatar: string | null; name: string };
+  /** Drawn instead of an icon that many entries would share. */
+  initial?: string;
   unread?: true;
   /** How many questions wait for the owner. */
   alert?: number;

@@ -17,7 +17,7 @@ const outline = (groups: ReturnType<typeof navigationGroups>) =>
 
 test('rooms are a group of their own, in the order of the programs', () => {
   const programs = [program('sales'), program('ops', { installed: false }), program('books')];
-  const groups = navigationGroups({ roomsLayout: true, programs, oneTeammate: false });
+  const groups = navigationGroups({ roomsLayout: true, programs });
   expect(outline(groups)).toEqual({
     Navigation: ['home', 'programs', 'artifacts', 'knowledge', 'todos'],
     Rooms: ['program-sales', 'program-books', 'new-program'],
@@ -27,28 +27,21 @@ test('rooms are a group of their own, in the order of the programs', () => {
   expect(groups[1]?.items.at(-1)?.label).toBe('New room');
 });
 
-test('with one teammate the rooms are a team', () => {
-  const groups = navigationGroups({ roomsLayout: true, programs: [program('ops')], oneTeammate: true });
-  expect(groups[0]?.items[1]).toMatchObject({ label: 'Team', path: '/programs' });
-  expect(groups[1]?.heading).toBe('Team');
-  expect(groups[1]?.items.at(-1)?.label).toBe('Add a teammate');
-});
-
 test('a spine with its own operations entry needs no to-dos entry', () => {
   const spine = [{ ...homeEntry, id: 'operations', path: '/operations' }];
-  const [first] = navigationGroups({ roomsLayout: true, programs: [], oneTeammate: false, spine });
+  const [first] = navigationGroups({ roomsLayout: true, programs: [], spine });
   expect(first?.items.map((item) => item.id)).toEqual(['home', 'programs', 'operations']);
 });
 
 test('without the rooms layout there are four fixed groups', () => {
-  const groups = navigationGroups({ roomsLayout: false, programs: [program('ops')], oneTeammate: false });
+  const groups = navigationGroups({ roomsLayout: false, programs: [program('ops')] });
   expect(groups.map((group) => group.heading)).toEqual(['Navigation', 'Work', 'Manage', 'System']);
   expect(groups.at(-1)?.items.at(-1)?.id).toBe('memory-settings');
 });
 
 test('a room that waits for the owner marks its entry and the rooms entry', () => {
   const programs = [program('ops', { needsInput: 2 }), program('sales', { needsInput: 0 })];
-  const groups = navigationGroups({ roomsLayout: true, programs, oneTeammate: false });
+  const groups = navigationGroups({ roomsLayout: true, programs });
   expect(groups[0]?.items.find((item) => item.id === 'programs')?.needsInput).toBe(true);
   expect(groups[1]?.items.map((item) => item.alert)).toEqual([2, undefined, undefined]);
 });
@@ -108,7 +101,7 @@ test.each([
   ['/operations', '', 'todos'],
   ['/nowhere', '', null],
 ])('%s%s belongs to %s', (pathname, search, id) => {
-  const groups = navigationGroups({ roomsLayout: true, programs: [program('ops')], oneTeammate: false });
+  const groups = navigationGroups({ roomsLayout: true, programs: [program('ops')] });
   const items = groups.flatMap((group) => group.items);
   expect(activeNavigationId(items, pathname, search)).toBe(id);
 });

@@ -34,7 +34,7 @@ function Rail({ collapsed = false }: { collapsed?: boolean }) {
     ) : null,
     menuOf: () => 'Close conversation',
   });
-  const groups = navigationGroups({ roomsLayout: true, programs, oneTeammate: false });
+  const groups = navigationGroups({ roomsLayout: true, programs });
   return (
     <div style={{ display: 'flex', height: 600 }}>
       <NavigationRail
@@ -58,7 +58,7 @@ test.each([false, true])('entries are named and readable (collapsed: %s)', async
 });
 
 test('in a low window the entry of the open screen is scrolled to', async () => {
-  const groups = navigationGroups({ roomsLayout: true, programs, oneTeammate: false });
+  const groups = navigationGroups({ roomsLayout: true, programs });
   const { screen } = await renderInWindow(
     <div style={{ display: 'flex', height: 320 }}>
       <NavigationRail groups={groups} activeId="skills" collapsed top={null} />

@@ -13,7 +13,6 @@ interface NavigationData {
   directThreads: readonly DirectThread[];
   /** The agents that the owner can write to. */
   colleagues: readonly Colleague[];
-  oneTeammate: boolean;
   /** How many approvals and questions wait for the owner on Home. */
   waitingCount: number;
 }
@@ -33,7 +32,6 @@ export function useNavigationData(): NavigationData {
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
-  const { data: oneTeammate = true } = api.settings.getOneTeammateEnabled.useQuery({ workspaceId }, ofRooms);
 
   const { data: directThreads = [] } = api.programs.directThreads.useQuery(
     { workspaceId },
@@ -72,7 +70,6 @@ export function useNavigationData(): NavigationData {
     directThreads,
     // Who works in several rooms is still one colleague.
     colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],
-    oneTeammate,
     waitingCount,
   };
 }

@@ -18,12 +18,12 @@ export function SearchButton({ collapsed, onClick }: SearchButtonProps) {
       className={cn(
         'flex w-full items-center rounded-2 -outline-offset-2 hover:bg-rail-hover',
         collapsed
-          ? 'min-h-11 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]'
+          ? 'min-h-11 low:min-h-8 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]'
           : 'min-h-7 gap-2.25 px-2',
       )}
     >
       <Search className={collapsed ? 'size-5' : undefined} />
-      Search
+      <span className={cn(collapsed && 'low:sr-only')}>Search</span>
       {!collapsed && <Kbd keys={shortcutLabel('k')} className="ml-auto text-rail-ink-2" />}
     </button>
   );

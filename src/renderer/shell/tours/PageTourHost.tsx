@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
+import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { PageTourId } from '#shared/pageTours.ts';
-import { onPageTourRequest } from './pageTourRequests.ts';
+import { onPageTourRequest, requestPageTour } from './pageTourRequests.ts';
 import { PAGE_TOURS, pageTourForLocation } from './pageTours.ts';
 import { TourOverlay } from './TourOverlay.tsx';
 import { resolveTourSteps, type TourStep } from './tourSteps.ts';
@@ -11,18 +12,16 @@ import { isShown, isTourable, waitForPage } from './waitForPage.ts';
 /** What a tour must not cover. */
 const BLOCKING = '[role="dialog"], [role="alertdialog"], [role="menu"], .welcome-cover';
 
-/** A tour that began now would take the owner's next keys. It stays unseen, for their next visit. */
-function isOwnerWriting(): boolean {
-  const field = document.activeElement;
-  return (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value !== '';
-}
+/** Long enough to finish the first look at the page. */
+const OFFER_MS = 10_000;
+const OFFER = 'page-tour';
 
 interface ActiveTour {
   id: PageTourId;
   steps: readonly TourStep[];
 }
 
-/** Shows each page's tour once, when the owner first comes to the page, and again when something asks for it. */
+/** Offers each page's tour once, when the owner first comes to the page, and shows it when asked for. */
 export function PageTourHost() {
   const { pathname, search } = useLocation();
   const tourId = pageTourForLocation(pathname, search);
@@ -48,9 +47,20 @@ export function PageTourHost() {
   const begin = useEffectEvent((id: PageTourId, requested: boolean) => {
     const { steps, autoStartBlockedBy } = PAGE_TOURS[id];
     if (active.current || (!requested && autoStartBlockedBy && isShown(autoStartBlockedBy))) return;
-    if (!requested && isOwnerWriting()) return;
     const resolved = resolveTourSteps(steps, isTourable);
     if (resolved.length === 0) return;
+    if (!requested) {
+      const putAway = () => markSeen(id);
+      // A page that is new is looked at first, not dimmed.
+      toast('First time here?', {
+        id: OFFER,
+        duration: OFFER_MS,
+        action: { label: 'Show me around', onClick: () => requestPageTour(id) },
+        onDismiss: putAway,
+        onAutoClose: putAway,
+      });
+      return;
+    }
     active.current = { id, steps: resolved };
     setShown(active.current);
   });
@@ -70,7 +80,12 @@ export function PageTourHost() {
   // Whether it was seen may still be unknown, which starts nothing.
   const isUnseen = tourId !== null && seen?.[tourId] === false;
   useEffect(() => {
-    if (tourId && isUnseen && !active.current) return schedule(tourId, false);
+    if (!tourId || !isUnseen || active.current) return;
+    const cancel = schedule(tourId, false);
+    return () => {
+      cancel();
+      toast.dismiss(OFFER);
+    };
   }, [tourId, isUnseen]);
 
   useEffect(() => {

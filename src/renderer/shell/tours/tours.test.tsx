@@ -56,8 +56,9 @@ const renderHome = (status: Record<string, boolean>, blocked?: boolean) =>
 const seenCalls = ({ calls }: Awaited<ReturnType<typeof renderHome>>['main']) =>
   calls.filter(({ path }) => path === 'onboarding.markPageTourSeen').map(({ input }) => input);
 
-test('an unseen tour starts by itself, walks over the page and is seen then', async () => {
+test('an unseen tour is offered, walks over the page and is seen then', async () => {
   const { screen, main } = await renderHome(unseen);
+  await screen.getByRole('button', { name: 'Show me around' }).click();
   const card = screen.getByRole('dialog', { name: 'Say what should get done' });
   await expect.element(card, { timeout: 3000 }).toMatchTextContent('1 of 2');
   expect(accessibilityFindings(card.element())).toEqual([]);
@@ -86,15 +87,22 @@ test('a tour that is offered waits to be asked for, and ends with its page', asy
   await vi.waitFor(() => expect(seenCalls(main)).toEqual([{ tourId: 'home' }]));
 });
 
-test('a tour does not start by itself while the owner writes', async () => {
+test('whoever writes on a new page goes on writing, and is not asked again', async () => {
   const { screen, main } = await renderInWindow(
     <>
       <Home />
       <textarea autoFocus aria-label="Note" defaultValue="Keep track" />
     </>,
-    { answers: { 'onboarding.getPageTourStatus': () => unseen } },
+    {
+      answers: {
+        'onboarding.getPageTourStatus': () => unseen,
+        'onboarding.markPageTourSeen': () => ({ success: true }),
+      },
+    },
   );
-  await new Promise((resolve) => setTimeout(resolve, 2000));
+  await expect.element(screen.getByText('First time here?')).toBeVisible();
   await expect.element(screen.getByRole('textbox', { name: 'Note' })).toHaveFocus();
-  expect([document.querySelector('[role=dialog]'), seenCalls(main)]).toEqual([null, []]);
+  (screen.getByText('Leave').element() as HTMLElement).click();
+  await expect.element(screen.getByText('First time here?')).not.toBeInTheDocument();
+  expect(seenCalls(main)).toEqual([{ tourId: 'home' }]);
 });

@@ -1,5 +1,6 @@
 import { Button } from '#renderer/ui/Button.tsx';
 import type { RoomBackgroundView } from '#shared/rooms/index.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import { useRoom } from '../../screen/roomContext.ts';
 import { localTime, Note, Section } from '../paneParts.tsx';
 import { latestProbeSentence, scheduledSentence, STARTING, WAITS_FOR_OWNER } from './activityWords.ts';
@@ -66,7 +67,7 @@ export function RoomBackgroundChecks({ view, onOpenEntry, onOpenSettings }: Room
               onClick={() => onOpenEntry(`run:${runId}`)}
             >
               {localTime(finishedAt ?? startedAt)} · {summary}
-              {cost !== null && ` · $${cost.toFixed(3)} model`}
+              {cost !== null && ` · ${formatCredits(cost)}`}
             </button>
           ))}
         </div>

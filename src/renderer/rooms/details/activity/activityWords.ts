@@ -2,6 +2,7 @@ import type { ActivityState, ToolCallEntry } from '#renderer/chat/model/activity
 import { getToolNarration } from '#renderer/chat/model/narration/getToolNarration.ts';
 import { wordsOf } from '#renderer/chat/model/narration/toolWords.ts';
 import type { StatusVariant } from '#renderer/ui/StatusPill.tsx';
+import { timeOrDate } from '#renderer/ui/dateAndTime.ts';
 import { readableName } from '#shared/readableName.ts';
 import type { RoomBackgroundCheck, RoomBackgroundProbe } from '#shared/rooms/index.ts';
 import { WAITING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
@@ -40,23 +41,13 @@ const VARIANTS = [
 export const activityStatusVariant = (label: string): StatusVariant =>
   VARIANTS.find(([words]) => words.test(label.toLowerCase()))?.[1] ?? 'neutral';
 
-function checkTime(iso: string): string {
-  const time = new Date(iso);
-  const isToday = time.toDateString() === new Date().toDateString();
-  return time.toLocaleString(undefined, {
-    ...(!isToday && { month: 'short', day: 'numeric' }),
-    hour: 'numeric',
-    minute: '2-digit',
-  });
-}
-
 export function scheduledSentence(
   nextCheckAt: string | null,
   latest: Pick<RoomBackgroundCheck, 'status' | 'summary'> | undefined,
   probe: RoomBackgroundProbe | null,
   latestAt: string | undefined,
 ): string {
-  const time = nextCheckAt && checkTime(nextCheckAt);
+  const time = nextCheckAt && timeOrDate(nextCheckAt);
   const withSchedule = (text: string) =>
     `${text.replace(/[.!]$/, '')}; ${time ? `next check at ${time}` : 'waiting for the next scheduled check'}.`;
   if (probe?.status === 'no_change' && (!latestAt || probe.checkedAt > latestAt))

@@ -16,7 +16,9 @@ export function HeldWarning({ hold }: { hold: Hold }) {
         )
       }
     >
-      {hold.reason} Waiting since {localTime(hold.since)}. It goes on by itself {endOf(hold)}.
+      {hold.reason} Waiting since {localTime(hold.since)}. It goes on{' '}
+      {hold.cause !== 'failures' && 'by itself '}
+      {endOf(hold)}.
     </Warning>
   );
 }

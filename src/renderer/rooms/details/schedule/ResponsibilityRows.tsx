@@ -72,7 +72,7 @@ function DraftedJobs() {
         <p className="min-w-0 flex-1 text-ink-2">
           These jobs come from the setup and have not begun. Nothing runs until you start them.
         </p>
-        <Button size="sm" variant="go" pending={start.isPending} onClick={() => start.mutate(key)}>
+        <Button size="sm" variant="accent" pending={start.isPending} onClick={() => start.mutate(key)}>
           Looks good, start
         </Button>
       </div>

@@ -3,6 +3,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { StatusPill } from '#renderer/ui/StatusPill.tsx';
 import type { RoomJobRecord, RoomJobRun } from '#shared/rooms/index.ts';
+import { formatCredits } from '#shared/schemas/credits.ts';
 import { useRoom } from '../../screen/roomContext.ts';
 import { activityStatusVariant, triggerLabel } from '../activity/activityWords.ts';
 import { localTime, Note, Problem, WATCHED } from '../paneParts.tsx';
@@ -67,7 +68,7 @@ function RoomJobRunView({ run }: { run: RoomJobRun }) {
         <>
           {localTime(run.startedAt)} · {triggerLabel(run.triggerKind)} · {run.agent?.name ?? 'No agent'}
           <StatusPill variant={activityStatusVariant(label)} label={label} />
-          {run.costUsd > 0 && <span className="text-money-ink">${run.costUsd.toFixed(2)}</span>}
+          {run.costUsd > 0 && <span className="text-money-ink">{formatCredits(run.costUsd)}</span>}
         </>
       }
     >
