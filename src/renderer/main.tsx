@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 // The window opens on Home, so that screen comes with the page and not after it.
 import './home/HomeScreen.tsx';
 import { BrowserLiveHost } from './browser/BrowserLiveHost.tsx';
+import { KeyRequestHost } from './chat/keys/KeyRequestHost.tsx';
 import { ArtifactUpdatedBridge } from './documents/session/ArtifactUpdatedBridge.tsx';
 import { VaultImportNotifier } from './knowledge/library/add/VaultImportNotifier.tsx';
 import { FirstRunGate } from './onboarding/FirstRunGate.tsx';
@@ -25,6 +26,7 @@ createRoot(page).render(
         <BrowserLiveHost />
         <VaultImportNotifier />
         <TodoDoneNotice />
+        <KeyRequestHost />
       </>
     }
     services={<ArtifactUpdatedBridge />}

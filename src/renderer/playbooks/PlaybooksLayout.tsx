@@ -40,8 +40,8 @@ export function PlaybooksLayout({ children }: { children: ReactNode }) {
       >
         <PageHeading
           title="Automations"
-          subtitle="Event triggers and webhooks. For recurring task schedules, open a task and use the Schedule tab."
-          actions={isList && <NewLink to={`${AUTOMATIONS}/new`}>New Automation</NewLink>}
+          subtitle="Event triggers and webhooks. For work that recurs, open a workflow and use its Schedule tab."
+          actions={isList && <NewLink to={`${AUTOMATIONS}/new`}>New automation</NewLink>}
         />
         {children}
       </Page>
@@ -59,7 +59,7 @@ export function PlaybooksLayout({ children }: { children: ReactNode }) {
               Automations
             </Link>
             <FromOrganizationButton kind="workflow" />
-            <NewLink to={NEW_WORKFLOW}>New Workflow</NewLink>
+            <NewLink to={NEW_WORKFLOW}>New workflow</NewLink>
           </>
         }
       />

@@ -2,6 +2,8 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
 import { render } from 'vitest-browser-react';
+import { KeyRequestHost } from '#renderer/chat/keys/KeyRequestHost.tsx';
+import { useKeyRequest } from '#renderer/chat/keys/keyRequest.ts';
 import { screens } from '#renderer/routes.tsx';
 import { api, createProcedureClient, createQueryClient } from '#renderer/shell/procedures/index.ts';
 import { registerScreens } from '#renderer/shell/screens.ts';
@@ -23,6 +25,8 @@ export async function renderInWindow(
   { answers = {}, address = '/' }: WindowOptions = {},
 ) {
   registerScreens(screens);
+  // It outlives what was drawn before.
+  useKeyRequest.setState({ begin: undefined });
   const main = standInMain(answers);
   const queryClient = createQueryClient();
   // Failures show at once; the second try is tested where it is decided.
@@ -32,7 +36,10 @@ export async function renderInWindow(
       <QueryClientProvider client={queryClient}>
         <ThemeProvider>
           <TooltipProvider>
-            <MemoryRouter initialEntries={[address]}>{content}</MemoryRouter>
+            <MemoryRouter initialEntries={[address]}>
+              {content}
+              <KeyRequestHost />
+            </MemoryRouter>
             {/* Long enough to be read on a busy machine. */}
             <ToastHost duration={20_000} />
           </TooltipProvider>

@@ -3,6 +3,7 @@ import { useState, type FormEvent } from 'react';
 import { toast } from 'sonner';
 import type { z } from 'zod';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -109,14 +110,26 @@ export function MessageFeedback({
         disabled={isSaved}
         onClick={() => affirm.mutate(roomSource ?? { workspaceId, assistantMessageId: messageId })}
       />
-      <FeedbackForm icon={Pencil} label="Correct this" submitLabel="Save correction" onSubmit={correct}>
+      <FeedbackForm
+        icon={Pencil}
+        label="Correct this"
+        field={`correction:${messageId}`}
+        submitLabel="Save correction"
+        onSubmit={correct}
+      >
         {(props) => (
           <Field label="What is right?">
             <TextArea rows={3} {...props} />
           </Field>
         )}
       </FeedbackForm>
-      <FeedbackForm icon={NotebookPen} label="Save to memory" submitLabel="Save" onSubmit={capture}>
+      <FeedbackForm
+        icon={NotebookPen}
+        label="Save to memory"
+        field={`capture:${messageId}`}
+        submitLabel="Save"
+        onSubmit={capture}
+      >
         {(props) => (
           <Field label="Title" hint="You can leave it out.">
             <Input {...props} />
@@ -141,6 +154,7 @@ export function MessageFeedback({
 interface FeedbackFormProps {
   icon: LucideIcon;
   label: string;
+  field: string;
   submitLabel: string;
   /** Answers whether there was anything to save. */
   onSubmit: (text: string) => Promise<boolean>;
@@ -151,9 +165,9 @@ interface FeedbackFormProps {
 }
 
 /** A button with one question behind it. What was typed stays when it could not be saved. */
-function FeedbackForm({ icon: Icon, label, submitLabel, onSubmit, children }: FeedbackFormProps) {
+function FeedbackForm({ icon: Icon, label, field, submitLabel, onSubmit, children }: FeedbackFormProps) {
   const [open, setOpen] = useState(false);
-  const [text, setText] = useState('');
+  const [text, setText] = useUnsentText(field);
   const [isPending, setPending] = useState(false);
 
   const submit = async (event: FormEvent) => {

@@ -105,9 +105,10 @@ describe('the test of a step', () => {
       </main>,
     );
     const lines = read(screen.getByRole('main').element());
-    expect(lines[0]).toBe('Test failed — Read mail');
-    expect(lines[1]).toMatch(/^Mocked · list_mail/);
-    expect(lines.slice(2)).toEqual(['error: No answer']);
+    expect(lines.slice(0, 2)).toEqual(['Test failed — Read mail', 'error: No answer']);
+    await screen.getByRole('button', { name: 'Details' }).click();
+    await expect.element(screen.getByText('list_mail')).toBeVisible();
+    expect(screen.getByText('Output').elements()).toEqual([]);
     await screen.rerender(
       <main>
         <TestActivityRow
@@ -116,7 +117,8 @@ describe('the test of a step', () => {
         />
       </main>,
     );
-    await expect.element(screen.getByRole('button', { name: 'Inputs / output' })).toBeVisible();
+    await screen.getByRole('button', { name: 'Details' }).click();
+    await expect.element(screen.getByText('Output')).toBeVisible();
   });
 
   it('is told from other messages, and why it was left out', () => {
@@ -130,9 +132,9 @@ describe('the test of a step', () => {
 
 it.each([
   [0, 0, []],
-  [0.004, 0, ['$0.0040']],
-  [0.01, 1, ['$0.01 · 1 source read']],
-  [0.25, 3, ['$0.25 · 3 sources read']],
+  [0.004, 0, ['0.04 credits']],
+  [0.01, 1, ['0.10 credits · 1 source read']],
+  [0.25, 3, ['2.5 credits · 3 sources read']],
 ])('a reply that cost %f and read %i sources says so', async (cost, sourceCount, lines) => {
   const { screen } = await renderInWindow(
     <main>

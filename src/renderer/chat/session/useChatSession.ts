@@ -94,6 +94,7 @@ export function useChatSession({
     researchMode: research.researchMode,
     bindResearchMode: research.bindResearchMode,
     giveBack: draft.giveBack,
+    keepSending: draft.keepSending,
     reread: (sessionId) => void reread(sessionId),
   });
 

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState, type SetStateAction } from 'react
 import { createStore, useStore } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
-import { draftKey, useFieldTexts } from '#renderer/shell/unsentWork.ts';
+import { draftKey, keepUnsent, readUnsent } from '#renderer/shell/unsentWork.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Mention } from '../composer/mentions.ts';
 
@@ -17,23 +17,16 @@ const EMPTY: Draft = { content: '', mentions: [], excludedContextIds: [] };
 
 export function readDraft(key: string): Draft {
   try {
-    const text = localStorage.getItem(key) ?? useFieldTexts.getState()[key];
-    const stored: unknown = JSON.parse(text ?? 'null');
+    const stored: unknown = JSON.parse(readUnsent(key) ?? 'null');
     return isRecord(stored) ? { ...EMPTY, ...stored } : EMPTY;
   } catch {
     return EMPTY;
   }
 }
 
-export function storeDraft(key: string, draft: Draft): void {
-  // First, so that an older text does not come back when the new one finds no room.
-  localStorage.removeItem(key);
-  if (draft.content === '' && draft.mentions.length === 0) return;
-  try {
-    localStorage.setItem(key, JSON.stringify(draft));
-  } catch {
-    // It is still on the screen, and can be sent.
-  }
+export function storeDraft(key: string, draft: Draft, mayStore = true): void {
+  const isEmpty = draft.content === '' && draft.mentions.length === 0;
+  keepUnsent(key, isEmpty ? undefined : JSON.stringify(draft), mayStore);
 }
 
 const merge = <Item>(items: Item[], more: Item[], idOf: (item: Item) => string): Item[] => {
@@ -66,9 +59,25 @@ const before = (draft: Draft) => (typed: Draft) => ({
 const drafts = createStore<Record<string, Draft>>(() => ({}));
 const screens = new Set<object>();
 
+const thisWindow = crypto.randomUUID();
+const SENDING = /^(.+):sending:([^:]+):/;
+
+/** What was on its way when the window before this one ended may never have arrived: it is offered again. */
+function takeUpSending(): void {
+  for (const key of Object.keys(localStorage)) {
+    const [, composer, window] = SENDING.exec(key) ?? [];
+    if (!composer || window === thisWindow) continue;
+    storeDraft(composer, before(readDraft(key))(readDraft(composer)));
+    keepUnsent(key, undefined);
+  }
+}
+
 /** What is stored counts for a new visit: the owner may have signed out meanwhile. */
 function beginVisit(): object {
-  if (screens.size === 0) drafts.setState({}, true);
+  if (screens.size === 0) {
+    takeUpSending();
+    drafts.setState({}, true);
+  }
   return {};
 }
 
@@ -96,19 +105,18 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
       const key = draftKey(workspaceId, sessionId);
       return drafts.getState()[key] ?? readDraft(key);
     };
+    /** A chat that the list does not know yet may be an incognito one; that of a screen never is. */
+    function mayStore(sessionId: string | null): boolean {
+      const session = utils.chat.listSessions.getData({ workspaceId })?.find(({ id }) => id === sessionId);
+      return sessionId === null || sessionId === pinnedId || session?.incognito === false;
+    }
     /** Answers with what stood there. */
     function change(sessionId: string | null, next: (draft: Draft) => Draft): Draft {
       const key = draftKey(workspaceId, sessionId);
       const known = read(sessionId);
       const draft = next(known);
       drafts.setState({ [key]: draft });
-      // A chat that the list does not know yet may be an incognito one; that of a screen never is.
-      const session = utils.chat.listSessions.getData({ workspaceId })?.find(({ id }) => id === sessionId);
-      const isKept = sessionId === null || sessionId === pinnedId || (session && !session.incognito);
-      storeDraft(key, isKept ? draft : EMPTY);
-      // Also for want of room.
-      const isStored = localStorage.getItem(key) !== null;
-      useFieldTexts.setState({ [key]: isStored ? undefined : JSON.stringify(draft) });
+      storeDraft(key, draft, mayStore(sessionId));
       return known;
     }
     const setter =
@@ -137,6 +145,12 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
         void change(sessionId, (draft) => ({ ...draft, mentions: mergeMentions(draft.mentions, more) })),
       /** Puts back into its chat what could not be sent. What was typed meanwhile stays, after it. */
       giveBack: (draft: Draft, sessionId: string | null) => void change(sessionId, before(draft)),
+      /** Until the answered function is called, a window that ends does not take the message along. */
+      keepSending(draft: Draft, sessionId: string | null): () => void {
+        const key = `${draftKey(workspaceId, sessionId)}:sending:${thisWindow}:${crypto.randomUUID()}`;
+        if (mayStore(sessionId)) storeDraft(key, draft);
+        return () => keepUnsent(key, undefined);
+      },
       forget: (sessionId: string) => void change(sessionId, () => EMPTY),
       /** A message from elsewhere begins a chat: what the owner had begun to write there waits meanwhile. */
       borrow(message: string): void {

@@ -26,6 +26,7 @@ interface SendingOptions {
   researchMode: boolean;
   bindResearchMode: (sessionId: string) => void;
   giveBack: (draft: Draft, sessionId: string | null) => void;
+  keepSending: (draft: Draft, sessionId: string | null) => () => void;
   /** For a chat whose state here is out of date. */
   reread: (sessionId: string) => void;
 }
@@ -71,6 +72,8 @@ export function useSending(options: SendingOptions) {
   const isRouting = routingIn === activeSessionId;
   const [routedAgentName, setRoutedAgentName] = useState<string | null>(null);
   const [launching, setLaunching] = useState(false);
+  /** By echo: forgets the stored copy. */
+  const onTheirWay = useRef(new Map<string, () => void>());
   // Blocks a second send into the same chat at once, before anything is drawn again.
   const preparing = useRef(new Set<string | null>());
   const endedTurns = useRef(0);
@@ -95,17 +98,25 @@ export function useSending(options: SendingOptions) {
   const changeEcho = (key: string, changes: Partial<Echo>) =>
     setEchoes((known) => known.map((echo) => (echo.key === key ? { ...echo, ...changes } : echo)));
 
-  function startEcho(content: string, sessionId: string | null): string {
+  function startEcho(draft: Draft, sessionId: string | null): string {
     const key = `sent-${++echoCount.current}`;
-    const echo = { key, sessionId, content, timestamp: new Date().toISOString() };
+    onTheirWay.current.set(key, options.keepSending(draft, sessionId));
+    const echo = { key, sessionId, content: draft.content, timestamp: new Date().toISOString() };
     setEchoes((known) => [...known, echo]);
     return key;
+  }
+
+  /** In its chat, or back in the composer. */
+  function noteArrival(echoKey: string): void {
+    onTheirWay.current.get(echoKey)?.();
+    onTheirWay.current.delete(echoKey);
   }
 
   function fail(error: unknown, draft: Draft, echoKey: string, sessionId: string | null): void {
     setEchoes((known) => known.filter(({ key }) => key !== echoKey));
     setLaunching(false);
     giveBack(draft, sessionId);
+    noteArrival(echoKey);
     tell(sessionId, error, 'Your message was not sent: ');
   }
 
@@ -139,6 +150,7 @@ export function useSending(options: SendingOptions) {
         ...(holdsPastedText(draft.content) && { isQuoting: true }),
         ...askedWith,
       });
+      noteArrival(echoKey);
       changeEcho(echoKey, { userMessageId });
       const isOpen = isShown(sessionId);
       if (queued && isOpen) setQueuedMessageIds((ids) => new Set([...ids, userMessageId]));
@@ -199,7 +211,7 @@ export function useSending(options: SendingOptions) {
     /** Joins the turn that is running. */
     sendIntoTurn(sessionId: string, content: string, send: SendOptions): void {
       const draft = { content, mentions: [], excludedContextIds: [] };
-      void deliver(sessionId, { agentId, draft, ...send }, startEcho(content, sessionId));
+      void deliver(sessionId, { agentId, draft, ...send }, startEcho(draft, sessionId));
     },
 
     /** Starts a turn, in a new chat when none is open. */
@@ -212,7 +224,7 @@ export function useSending(options: SendingOptions) {
         contextTokens,
         contextBudget,
       }));
-      const echoKey = startEcho(draft.content, activeSessionId);
+      const echoKey = startEcho(draft, activeSessionId);
       const pageContext = shownPage();
       let sessionId = activeSessionId;
       try {
@@ -240,7 +252,7 @@ export function useSending(options: SendingOptions) {
       await deliver(
         sessionId,
         { agentId: to.agentId, draft, askedWith, ...(mode && { mode }) },
-        startEcho(content, sessionId),
+        startEcho(draft, sessionId),
       );
     },
 

@@ -145,7 +145,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
       {activeSession?.incognito && (
         <p className="mx-4 mb-2 flex items-center gap-2 rounded-2 bg-selected px-3 py-1.5 text-ui">
           <EyeOff className="size-3.5!" />
-          Incognito chat — nothing from this conversation is remembered.
+          Incognito chat — nothing from this conversation is remembered. Documents that you ask for stay.
         </p>
       )}
       <Group

@@ -47,7 +47,7 @@ function LibraryKnowledgeDoc({ docId }: { docId: string }) {
     return (
       <main className="m-auto grid justify-items-center gap-3 text-ui text-ink-2">
         {listed.isFetching ? (
-          <p role="status">Loading…</p>
+          <LoadingRows rows={3} className="w-120" />
         ) : listed.isError ? (
           <ErrorState text={listed.error.message} onRetry={() => void listed.refetch()} />
         ) : (

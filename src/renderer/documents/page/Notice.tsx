@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
+import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 
 const tones = {
   neutral: 'bg-well text-ink-2',
@@ -51,8 +52,4 @@ export function ReadOnlyText({ text, children }: { text: string; children: React
   );
 }
 
-export const Loading = () => (
-  <p role="status" className="m-auto text-ui text-ink-2">
-    Loading...
-  </p>
-);
+export const Loading = () => <LoadingRows rows={3} className="mx-auto w-full max-w-[44rem] pt-6" />;

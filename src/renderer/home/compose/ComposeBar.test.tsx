@@ -106,7 +106,7 @@ it('sets up what is to be done again, with the schedule that its words name', as
   await expect.element(address).toMatchTextContent(/^\/$/);
 
   await field.fill('Send a digest & a chart every weekday at 8am');
-  await expect.element(screen.getByText(/weekdays at 8:00/)).toBeVisible();
+  await expect.element(screen.getByText(/weekdays at 8:00 AM/)).toBeVisible();
   expect(accessibilityFindings(screen.container)).toEqual([]);
   await userEvent.keyboard('{Enter}');
   await expect.element(address).toMatchTextContent(/^\/playbooks\/new/);

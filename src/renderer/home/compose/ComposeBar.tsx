@@ -11,7 +11,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { parseCadence, type Cadence } from '#shared/schedules/parseCadence.ts';
 import { StatusNarrative } from '../StatusNarrative.tsx';
-import { useKeptText } from '../useKeptText.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { requiredReviewOf, useSlashItems } from './useSlashItems.ts';
 
 const FIELD_ID = 'home-compose';
@@ -40,7 +40,7 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
   const handToAgent = useHandToAgent();
   const listId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setText] = useKeptText('');
+  const [text, setText] = useUnsentText('home');
   const [mode, setMode] = useState<ComposeMode>('run');
   const message = text.trim();
   const cadence = mode === 'build' ? parseCadence(message) : null;

@@ -5,6 +5,7 @@ import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { useRunTodo } from '#renderer/runs/operations/useRunTodo.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
+import { draftKey, keepUnsent } from '#renderer/shell/unsentWork.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/feed/index.ts';
 import { HOME_ORIGIN as origin } from '#shared/home/index.ts';
@@ -88,6 +89,7 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
     try {
       await carryOut(key, choice, async () => {
         await act();
+        keepUnsent(draftKey(workspaceId, `answer:${card.id}`), undefined);
         await reload();
         onResolved();
       });

@@ -2,13 +2,13 @@ import { useChatFromRun } from '#renderer/cards/useChatFromRun.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import type { HomeFeedItem } from '#shared/home/index.ts';
-import { useKeptText } from '../useKeptText.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 
 const takeFocus = (element: HTMLElement | null) => element?.focus();
 
 /** What the owner wants to know or have done about a card. It goes on in a chat that knows the whole result. */
 export function GoOnInChat({ card: { id, headline }, runId }: { card: HomeFeedItem; runId: string }) {
-  const [text, setText] = useKeptText(`card:${id}`);
+  const [text, setText] = useUnsentText(`home:card:${id}`);
   const chat = useChatFromRun();
   const message = text.trim();
   return (

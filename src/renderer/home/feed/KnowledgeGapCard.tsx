@@ -10,7 +10,7 @@ import { Input } from '#renderer/ui/Input.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { Entry } from '#renderer/ui/Sheet.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
-import { forgetKeptTexts, useKeptText } from '../useKeptText.ts';
+import { forgetUnsentFields, useUnsentText } from '#renderer/shell/unsentWork.ts';
 
 const KnowledgeGapSchema = z.object({
   gapId: z.string().min(1),
@@ -36,13 +36,13 @@ export function KnowledgeGapCard({ gap, time, homeCardKey }: KnowledgeGapCardPro
   const { gapId, question, why, options, proposedValue } = gap;
   const workspaceId = useActiveProjectId();
   const { feed, companyState } = api.useUtils();
-  const [text, setText] = useKeptText(`gap:${gapId}`, proposedValue ?? '');
+  const [text, setText] = useUnsentText(`home:gap:${gapId}`, proposedValue ?? '');
   const questionId = useId();
   const refresh = () => void feed.listItems.invalidate();
   const answer = api.knowledgeGaps.answer.useMutation({
     onSuccess(_saved, sent) {
       toast.success('Saved to your company facts', { description: sent.answer });
-      forgetKeptTexts(workspaceId, `gap:${gapId}`);
+      forgetUnsentFields(workspaceId, `home:gap:${gapId}`);
       void companyState.invalidate();
     },
     // Outside the card: settled elsewhere, it leaves with the next refresh.

@@ -79,7 +79,9 @@ function ResultsPanel({ workspaceId }: { workspaceId: string }) {
             title={<span className="line-clamp-1">{title}</span>}
             titleTitle={title}
             leading={isBriefing ? <ChartColumn /> : <FileText />}
-            trailing={lack ? <Pill tone="needs">{lack}</Pill> : fresh ? <Pill tone="done">New</Pill> : meta}
+            trailing={
+              lack ? <Pill tone="needs">{lack}</Pill> : fresh ? <Pill tone="running">New</Pill> : meta
+            }
             onOpen={() => void navigate(href)}
           />
         ))}

@@ -78,7 +78,7 @@ const scheduled = { trigger: { type: 'schedule', enabled: true, schedule: '0 9 *
 test.each([
   [job('awaiting_input', scheduled), 'Ran — needs your input to continue'],
   [job('awaiting_approval'), 'Ran — needs your sign-off'],
-  [job('completed', scheduled), 'Mondays at 9:00'],
+  [job('completed', scheduled), 'Mondays at 9:00 AM'],
   [job('completed', { usageCount: 5, description: 'Sums up' }), 'On demand · run 5×'],
   [job(null, { description: ' Sums up ' }), 'Sums up'],
   [job(null, { trigger: { type: 'schedule', enabled: false } }), 'On demand'],

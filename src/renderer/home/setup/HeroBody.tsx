@@ -7,7 +7,7 @@ import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { countOf } from '#shared/countOf.ts';
 import { findUseCase, USE_CASES } from '#shared/onboarding/index.ts';
 import { MAX_TICKERS, parseTickerList } from '#shared/packs/tickerList.ts';
-import { forgetKeptTexts, useKeptText } from '../useKeptText.ts';
+import { forgetUnsentFields, useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Chip, Choices, ExitRow, SaveRow, type SetupBodyProps } from './setupParts.tsx';
 import { CUSTOM, useHeroStarts } from './useHeroStarts.tsx';
 
@@ -20,7 +20,7 @@ interface HeroBodyProps extends SetupBodyProps {
 export function HeroBody({ offered, onResolved, exit }: HeroBodyProps) {
   const workspaceId = useActiveProjectId();
   // Whoever goes off to add a key finds all of it again.
-  const [chosen, setUseCase] = useKeptText('setup:use-case');
+  const [chosen, setUseCase] = useUnsentText('home:setup:use-case');
   const choices = [
     ...USE_CASES.filter(({ id }) => offered.includes(id)),
     { id: CUSTOM, label: 'Something else' },
@@ -34,7 +34,7 @@ export function HeroBody({ offered, onResolved, exit }: HeroBodyProps) {
     isGuided: isGuided === true,
     setsUpInRoom: setsUpInRoom === true,
     onResolved() {
-      forgetKeptTexts(workspaceId, 'setup:');
+      forgetUnsentFields(workspaceId, 'home:setup:');
       onResolved();
     },
   });
@@ -103,8 +103,8 @@ const MARKETS = [
 ];
 
 function RfpInputs({ starts, exit, isGuided }: InputsProps & { isGuided: boolean }) {
-  const [sentence, setSentence] = useKeptText('setup:sells');
-  const [neverBid, setNeverBid] = useKeptText('setup:never-bid');
+  const [sentence, setSentence] = useUnsentText('home:setup:sells');
+  const [neverBid, setNeverBid] = useUnsentText('home:setup:never-bid');
   const [markets, setMarkets] = useState(MARKETS.map(({ id }) => id));
   const [hasLeft, setHasLeft] = useState(false);
   const issue = productSentenceIssue(sentence);
@@ -171,7 +171,7 @@ const Inbox = ({ starts, exit, setsUpInRoom }: InputsProps & { setsUpInRoom: boo
 );
 
 function Stocks({ starts, exit }: InputsProps) {
-  const [typed, setTyped] = useKeptText('setup:stocks');
+  const [typed, setTyped] = useUnsentText('home:setup:stocks');
   // Names become symbols when they are saved.
   const { overflow } = parseTickerList(typed);
   const problem = overflow > 0 && `At most ${countOf(MAX_TICKERS, 'ticker')}: leave out ${overflow}.`;
@@ -192,7 +192,7 @@ function Stocks({ starts, exit }: InputsProps) {
 }
 
 function AnyJob({ starts, exit, useCase }: InputsProps & { useCase: string }) {
-  const [intent, setIntent] = useKeptText(`setup:${useCase}`);
+  const [intent, setIntent] = useUnsentText(`home:setup:${useCase}`);
   return (
     <>
       <Field label="What should get done?" hint={findUseCase(useCase)?.desc}>

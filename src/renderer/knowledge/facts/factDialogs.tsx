@@ -1,5 +1,6 @@
-import { useState, type ComponentProps } from 'react';
+import type { ComponentProps } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Field } from '#renderer/ui/Field.tsx';
 import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -38,18 +39,25 @@ export function EditFactDialog({ fact, ...host }: Host & { fact: CompanyFact | n
   return fact && <EntityFactForm key={fact.id} fact={fact} {...host} />;
 }
 
-const whenSaved = ({ onClose, onSaved }: Omit<Host, 'workspaceId'>) => ({
+const whenSaved = ({ onClose, onSaved }: Omit<Host, 'workspaceId'>, forget: () => void) => ({
   onSuccess: () => {
+    forget();
     onClose();
     onSaved();
   },
 });
 
 function AboutFactForm({ draft, workspaceId, ...host }: Host & { draft: FactDraft }) {
-  const [label, setLabel] = useState(draft.label);
-  const [value, setValue] = useState(draft.value);
-  const saving = api.companyState.saveAboutFact.useMutation(whenSaved(host));
   const { factKey } = draft;
+  const field = `fact:${factKey ?? draft.label}`;
+  const [label, setLabel] = useUnsentText(`${field}:label`, draft.label);
+  const [value, setValue] = useUnsentText(`${field}:value`, draft.value);
+  const saving = api.companyState.saveAboutFact.useMutation(
+    whenSaved(host, () => {
+      setLabel(draft.label);
+      setValue(draft.value);
+    }),
+  );
   const input = { workspaceId, label: label.trim(), value: value.trim(), ...(factKey && { factKey }) };
   return (
     <FactForm
@@ -82,9 +90,14 @@ function AboutFactForm({ draft, workspaceId, ...host }: Host & { draft: FactDraf
 }
 
 function EntityFactForm({ fact, workspaceId, ...host }: Host & { fact: CompanyFact }) {
-  const [name, setName] = useState(fact.name);
-  const [note, setNote] = useState(fact.summary ?? '');
-  const saving = api.companyState.edit.useMutation(whenSaved(host));
+  const [name, setName] = useUnsentText(`fact:${fact.id}:name`, fact.name);
+  const [note, setNote] = useUnsentText(`fact:${fact.id}:note`, fact.summary ?? '');
+  const saving = api.companyState.edit.useMutation(
+    whenSaved(host, () => {
+      setName(fact.name);
+      setNote(fact.summary ?? '');
+    }),
+  );
   return (
     <FactForm
       title="Edit fact"

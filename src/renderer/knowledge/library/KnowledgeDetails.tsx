@@ -135,7 +135,7 @@ function DocRows({ doc, isFull }: { doc: ListedDoc; isFull: boolean }) {
     });
   };
   const scopes = [
-    { value: '*', label: 'All Rooms' },
+    { value: '*', label: 'All rooms' },
     ...[...programNames].map(([programId, label]) => ({ value: `program:${programId}`, label })),
   ];
   if (!scopes.some(({ value }) => value === scope)) {

@@ -130,7 +130,7 @@ const activationBadge = {
 function scopeBadge(doc: ListedDoc, programNames: ProgramNames): string | undefined {
   const scope = docScope(doc);
   if (scope.kind === 'program') return programNames.get(scope.programId) ?? (scope.programId || 'Room');
-  return scope.kind === 'all' ? 'All Rooms' : undefined;
+  return scope.kind === 'all' ? 'All rooms' : undefined;
 }
 
 interface ItemRowProps {

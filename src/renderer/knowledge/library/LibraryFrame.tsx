@@ -187,7 +187,7 @@ function PlaceName() {
   if (selection.kind === 'vault') {
     return selection.subfolder ?? vaults.find(({ id }) => id === selection.vaultId)?.name;
   }
-  return selection.programId === '*' ? 'All Rooms' : (programNames.get(selection.programId) ?? 'Room');
+  return selection.programId === '*' ? 'All rooms' : (programNames.get(selection.programId) ?? 'Room');
 }
 
 const ROWS_AT_ONCE = 100;

@@ -14,6 +14,7 @@ import {
   READS_LABEL,
   READS_MODE_VALUE,
   readsMode,
+  docScope,
   scopeLabel,
   sortKnowledge,
   subtitle,
@@ -42,7 +43,7 @@ export function LibraryKnowledgeList() {
     ),
   );
   const scopes = [
-    ...optionsOf({ any: 'Any scope', all: 'All Rooms', none: 'No Rooms' }),
+    ...optionsOf({ any: 'Any scope', all: 'All rooms', none: 'No room' }),
     ...[...programNames].map(([id, label]) => ({ value: `program:${id}`, label })),
   ];
 
@@ -109,7 +110,9 @@ export function LibraryKnowledgeList() {
                     </button>
                   </Td>
                   <Td className={cn(reads === 'always' && 'font-semibold text-ink')}>{READS_LABEL[reads]}</Td>
-                  <Td className={cn('truncate', WHEN_WIDE)}>{scopeLabel(doc, programNames)}</Td>
+                  <Td className={cn('truncate', WHEN_WIDE)}>
+                    {docScope(doc).kind === 'none' ? '—' : scopeLabel(doc, programNames)}
+                  </Td>
                   <Td className={WHEN_WIDE}>{usedLabel(doc.usageCount)}</Td>
                   <Td>
                     <RelativeTime iso={doc.updatedAt} />

@@ -47,7 +47,7 @@ export function docScope({ applicability }: ListedDoc) {
 export function scopeLabel(doc: ListedDoc, programNames: ProgramNames): string {
   const scope = docScope(doc);
   if (scope.kind === 'program') return programNames.get(scope.programId) ?? 'A removed room';
-  return scope.kind === 'all' ? 'All Rooms' : 'No Rooms';
+  return scope.kind === 'all' ? 'All rooms' : 'No room';
 }
 
 export const SCHEDULE_LABEL = { manual: 'syncs when you ask', daily: 'syncs daily', weekly: 'syncs weekly' };

@@ -20,7 +20,9 @@ import { CatalogRow, MySkillRow } from './skillRows.tsx';
 export function SkillsView({ workspaceId }: { workspaceId: string }) {
   const skills = api.skills.list.useQuery({ workspaceId }, { staleTime: 0 });
   const catalog = api.skillCatalog.list.useQuery({ workspaceId }, { staleTime: 0 });
-  const [tab, setTab] = useState<'mine' | 'catalog'>('mine');
+  const [chosenTab, setTab] = useState<'mine' | 'catalog'>();
+  // Whoever has none begins with what there is.
+  const tab = chosenTab ?? (skills.data?.length === 0 ? 'catalog' : 'mine');
   const [search, setSearch] = useState('');
   const [skillId, setSkillId] = useState<string | null>(null);
   const [entryId, setEntryId] = useState<string | null>(null);

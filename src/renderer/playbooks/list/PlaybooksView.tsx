@@ -185,7 +185,7 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
       );
     return (
       <>
-        <Group title="In progress" note="Setups you have not finished promoting to a saved workflow yet.">
+        <Group title="In progress" note="Workflows that you have begun and not saved yet.">
           <AuthoringSessionCards {...drafts} />
           {foundSetups.length === 0 && <p className="text-ui">No in-progress setups match your search.</p>}
         </Group>

@@ -31,7 +31,7 @@ export function PlaybooksGrid({ playbooks, agentsMap, startOf, actionsOf }: Save
   return (
     <div className="grid grid-cols-[repeat(auto-fill,minmax(18rem,1fr))] gap-3">
       {playbooks.map((playbook) => (
-        <Sheet key={playbook.id} className="flex flex-col gap-2 p-4 pb-3 text-ui hover:bg-hover">
+        <Sheet key={playbook.id} data-row className="flex flex-col gap-2 p-4 pb-3 text-ui hover:bg-hover">
           <div className="flex items-center gap-2.5 text-body">
             <PlaybookAvatar name={playbook.name} />
             <Name {...playbook} />

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
-import { describeCadenceForBanner, describeTrigger } from './describeTrigger.ts';
+import { describeCadenceLabel, describeTrigger } from './describeTrigger.ts';
 import {
   buildCronExpression,
   buildScheduleEditorState,
@@ -19,19 +19,19 @@ const open = (trigger: TriggerConfig | null) =>
   buildScheduleEditorState({ cadence: deriveCadenceFromTrigger(trigger) });
 
 test.each([
-  ['5 7 * * *', 'Daily at 07:05'],
-  ['30 0 * * *', 'Daily at 00:30'],
-  ['0 9 * * 0', 'Weekly on Sun'],
-  ['0 9 22 * *', 'Monthly on the 22nd'],
-  ['0 9 11 * *', 'Monthly on the 11th'],
-  ['0 8 * * 1', 'Weekly on Mon at 08:00'],
-  ['30 14 15 * *', 'Monthly on the 15th at 14:30'],
+  ['5 7 * * *', 'daily'],
+  ['30 0 * * *', 'daily'],
+  ['0 9 * * 0', 'weekly'],
+  ['0 9 22 * *', 'monthly'],
+  ['0 9 11 * *', 'monthly'],
+  ['0 8 * * 1', 'weekly'],
+  ['30 14 15 * *', 'monthly'],
   ['*/10 * * * *', 'heartbeat'],
   ['0 * * * *', 'heartbeat'],
-  ...['0 9 * * 7', '0 9 01 * *', '0 9 1 6 *', '*/15 * * * *', 'nonsense'].map((cron) => [cron, cron]),
-])('%j opens as %j and is written back as it was', (cron, banner) => {
+  ...['0 9 * * 7', '0 9 01 * *', '0 9 1 6 *', '*/15 * * * *', 'nonsense'].map((cron) => [cron, 'cron']),
+])('%j opens as %j and is written back as it was', (cron, kind) => {
   const state = open(on(cron));
-  expect([describeCadenceForBanner(state), buildCronExpression(state)]).toEqual([banner, cron]);
+  expect([state.kind, buildCronExpression(state)]).toEqual([kind, cron]);
 });
 
 const paused = { ...on('30 14 * * 2'), enabled: false };
@@ -66,8 +66,17 @@ test.each([
 
 test('a list names a trigger in words where it can', () => {
   expect([on('0 9 * * 1'), on('nonsense'), paused].map(describeTrigger)).toEqual([
-    { label: 'Mondays at 9:00 (UTC)', active: true },
+    { label: 'Mondays at 9:00 AM (UTC)', active: true },
     { label: 'nonsense', active: true },
     { label: 'Manual', active: false },
   ]);
+});
+
+test.each([
+  [{ kind: 'daily', timeOfDay: '17:30' }, 'Every day at 5:30 PM'],
+  [{ kind: 'weekly', dayOfWeek: 1 }, 'Mondays at 9:00 AM'],
+  [{ kind: 'monthly', dayOfMonth: 22, timeOfDay: '08:00' }, 'The 22nd of every month at 8:00 AM'],
+  [{ kind: 'cron', expression: '5 0 1-5 * *' }, 'At 12:05 AM, between day 1 and 5 of the month'],
+] as const)('the rhythm %j reads %j, as its schedule does', (cadence, words) => {
+  expect(describeCadenceLabel(cadence)).toBe(words);
 });

@@ -23,7 +23,7 @@ export function getGroupNarration({ tool, summary }: ToolCallGroup): GroupNarrat
     return { verb: isDone ? words.done : words.running, target: `${total} ${words.many}`, outcome };
   }
   const label = tool.startsWith('mcp_') ? (getMcpToolLabel(tool) ?? tool) : getToolLabel(tool);
-  return { verb: isDone ? 'Called' : 'Calling', target: `${label} ×${total}`, outcome };
+  return { verb: isDone ? 'Used' : 'Using', target: `${label} ×${total}`, outcome };
 }
 
 /** A run of calls of one tool, told in one line. */

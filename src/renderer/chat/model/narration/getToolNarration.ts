@@ -30,7 +30,7 @@ export function getToolNarration(
     : (deriveOutcome(tool, result) ?? (status === 'error' ? 'failed' : undefined));
   // The past tense says that it was done: "Creating Price list failed", not "Created".
   const isDone = status === 'done';
-  if (!words) return { verb: isDone ? 'Called' : 'Calling', target: getToolLabel(tool), outcome };
+  if (!words) return { verb: isDone ? 'Used' : 'Using', target: getToolLabel(tool), outcome };
   const target = targetOf(words.about, input) ?? words.unnamed;
   return { verb: isDone ? words.done : words.running, target, outcome };
 }

@@ -34,8 +34,8 @@ it('folds only calls that follow each other', () => {
 it.each([
   [group('web_search', 'done', 'done', 'running'), 'Searching the web|3 ways|2/3…'],
   [group('fetch_web', 'done', 'done'), 'Read|2 pages|2 calls'],
-  [group('mcp_1-2_list_invoices', 'error', 'requested'), 'Calling|List invoices ×2|1 failed'],
-  [group('mcp_nameless', 'done', 'done'), 'Called|mcp_nameless ×2|2 calls'],
+  [group('mcp_1-2_list_invoices', 'error', 'requested'), 'Using|List invoices ×2|1 failed'],
+  [group('mcp_nameless', 'done', 'done'), 'Used|mcp_nameless ×2|2 calls'],
   [group('update_plan', 'done', 'done'), undefined],
 ])('tells a group in words: %#', (calls, line) => {
   const told = getGroupNarration(calls);
@@ -160,7 +160,7 @@ it.each<[string, object, ToolCallStatus, string]>([
   ['output', { payload: { title: 'Call Ines' } }, 'done', 'Created Call Ines'],
   ['save_file', { filename: 'prices.csv' }, 'done', 'Saved prices.csv'],
   ['output_artifact', {}, 'done', 'Saved a document'],
-  ['write_file', {}, 'error', 'Calling Write file failed'],
+  ['write_file', {}, 'error', 'Using Write file failed'],
   ['ask_user', { question: 'Which one?' }, 'error', 'Asked you no answer'],
 ])('%s with %j, %s, reads "%s"', (tool, input, status, line) => {
   const told = getToolNarration(tool, input, undefined, status);

@@ -3,7 +3,6 @@ import { useRef, useState, type ComponentType, type SyntheticEvent } from 'react
 import { OrgSharedItems } from '#renderer/sharing/OrgSharedItems.tsx';
 import { useHasOrganization } from '#renderer/sharing/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
@@ -85,7 +84,7 @@ export function AddKnowledgeModal({ suggestedFolder, ...host }: AddingHost & { s
 }
 
 function PasteMode({ adding, folder }: ModeProps) {
-  const [content, setContent, forgetSent] = useUnsentText(`knowledge text:${useActiveProjectId()}`);
+  const [content, setContent, forgetSent] = useUnsentText('knowledge text');
   const picker = useRef<HTMLInputElement>(null);
   const add = () => {
     const [firstLine = ''] = content.trim().split('\n', 1);
@@ -130,7 +129,7 @@ function PasteMode({ adding, folder }: ModeProps) {
 }
 
 function LinkMode({ adding, folder }: ModeProps) {
-  const [address, setAddress, forgetSent] = useUnsentText(`knowledge address:${useActiveProjectId()}`);
+  const [address, setAddress, forgetSent] = useUnsentText('knowledge address');
   const [syncSchedule, setSyncSchedule] = useState<keyof typeof SCHEDULE_LABEL>('manual');
   const [improves, setImproves] = useState(false);
   const [error, setError] = useState('');

@@ -30,7 +30,7 @@ export function DraftMode({ adding, folder }: ModeProps) {
   const workspaceId = useActiveProjectId();
   const { client } = api.useUtils();
   const [kind, setKind] = useState<(typeof KINDS)[number]['value']>('context');
-  const [intent, setIntent, forgetSent] = useUnsentText(`knowledge draft:${workspaceId}`);
+  const [intent, setIntent, forgetSent] = useUnsentText('knowledge draft');
   const [phase, setPhase] = useState<string | null>(null);
   const [error, setError] = useState('');
   const stream = useRef<{ unsubscribe: () => void }>(undefined);

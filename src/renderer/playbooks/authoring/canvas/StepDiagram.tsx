@@ -16,10 +16,10 @@ const MAX_ARGUMENT = 180;
 const MINIMAP_FROM_STEPS = 7;
 
 const STATUS_META = {
-  ready: { label: 'Works', fill: 'bg-done', ink: 'text-done-ink' },
-  needs_fix: { label: 'Needs fix', fill: 'bg-needs-ink', ink: 'text-needs-ink' },
+  ready: { label: 'Tested', fill: 'bg-done', ink: 'text-done-ink' },
+  needs_fix: { label: 'Needs attention', fill: 'bg-needs-ink', ink: 'text-needs-ink' },
   testing: { label: 'Testing', fill: 'bg-running', ink: 'text-running-ink' },
-  planned: { label: 'Up next', fill: 'bg-line-2', ink: 'text-ink-2' },
+  planned: { label: 'Untested', fill: 'bg-line-2', ink: 'text-ink-2' },
 };
 
 const STATUS_MINIMAP = {

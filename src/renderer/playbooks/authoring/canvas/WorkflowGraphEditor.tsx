@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { forgetUnsentFields, useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -67,6 +68,7 @@ export function WorkflowGraphEditor({ request, session, steps, onSaved, onClose 
         expectedPlanFingerprint: graph.fingerprint,
         command,
       });
+      if (command.kind === 'add_step') forgetUnsentFields(session.workspaceId, NEW_STEP_FIELD);
       await Promise.all([refreshDraft(), authoring.getStepConfigurationSchema.invalidate()]);
       onSaved(message);
     } catch (failure) {
@@ -209,10 +211,12 @@ function ConnectionForm({
   );
 }
 
+const NEW_STEP_FIELD = 'new step';
+
 function NewStepForm({ choices, frame, afterId: selectedKey }: FormProps & { afterId: string | null }) {
   const [type, setType] = useState<NewStepType | null>(null);
   const [title, setTitle] = useState('');
-  const [goal, setGoal] = useState('');
+  const [goal, setGoal] = useUnsentText(NEW_STEP_FIELD);
   const [query, setQuery] = useState('');
   const [afterId, setAfterId] = useState(
     (choices.find(({ value }) => value === selectedKey) ?? choices.at(-1))?.value ?? NO_STEP,

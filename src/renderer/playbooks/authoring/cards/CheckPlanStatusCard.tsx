@@ -29,14 +29,14 @@ function headlineOf({ phase, attempt, maxAttempts, errors = [], critique }: Chec
   const tries = `(attempt ${attempt} of ${maxAttempts})`;
   return {
     saving: 'Saving plan…',
-    compiling: `Running compile check ${tries}…`,
-    critiquing: 'Running AI critique…',
+    compiling: `Checking the plan ${tries}…`,
+    critiquing: 'Looking for what could go wrong…',
     done_clean: critique?.skipped
-      ? 'Plan compiles cleanly — AI critique skipped (monthly budget).'
-      : 'Plan compiles cleanly — no issues found.',
-    done_with_suggestions: `Plan compiles cleanly — ${countOf(critique?.suggestions.length ?? 0, 'AI suggestion')} to review.`,
+      ? 'The plan holds together. The second look was left out, since the monthly budget is used up.'
+      : 'The plan holds together.',
+    done_with_suggestions: `The plan holds together, with ${countOf(critique?.suggestions.length ?? 0, 'suggestion')} to look at.`,
     done_errors: `Found ${countOf(errors.length, 'issue')} ${tries}.`,
-    max_attempts: `Auto-fix attempted ${maxAttempts} times. Review and fix manually in chat.`,
+    max_attempts: `${maxAttempts} tries did not mend it. Say in the chat what should change.`,
   }[phase];
 }
 
@@ -51,15 +51,15 @@ export function CheckPlanStatusCard({ status }: { status: CheckPlanStatus }) {
       </p>
       {errors.length > 0 && (
         <ul className="grid gap-1">
-          {errors.map(({ errorId, code, stepId, message }) => (
+          {errors.map(({ errorId, code, message }) => (
             <li key={errorId}>
-              {`[${code}]${stepId ? ` (step ${stepId})` : ''} — ${message}`}
+              {message}
               <span className="block text-ink-2">{FRIENDLY_SUMMARY[code]}</span>
             </li>
           ))}
         </ul>
       )}
-      {status.phase === 'done_errors' && <p className="text-ink-2 italic">Fix request sent to planner →</p>}
+      {status.phase === 'done_errors' && <p className="text-ink-2 italic">The planner is mending it.</p>}
     </div>
   );
 }

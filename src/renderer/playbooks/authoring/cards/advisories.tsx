@@ -39,7 +39,7 @@ export const deriveAdvisoryPartition = (advisories: readonly CompileAdvisory[] =
 
 const buildAdvisoryQuestion = ({ stepId, message, suggestion }: CompileAdvisory): string =>
   [
-    `The compiler flagged${stepId ? ` (Step ${stepId})` : ''}: ${message}`,
+    `The check of the plan found${stepId ? ` (step ${stepId})` : ''}: ${message}`,
     ...(suggestion ? [`Its suggestion: ${suggestion}`] : []),
     'Can you fix this?',
   ].join('\n\n');

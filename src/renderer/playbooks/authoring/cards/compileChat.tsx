@@ -1,6 +1,7 @@
 import { Check, Sparkles, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
+import { getToolLabel } from '#renderer/chat/model/narration/toolWords.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Chevron, Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { countOf } from '#shared/countOf.ts';
@@ -19,8 +20,7 @@ export interface CompileProgressState {
   hasStarted: boolean;
   terminal: 'completed' | 'failed' | null;
   stepCount: number | null;
-  durationMs?: number | undefined;
-  milestones: { phase: string; details: { reactTurns?: CompilerTurn[]; turnCount?: number } }[];
+  milestones: { phase: string; details: { reactTurns?: CompilerTurn[] } }[];
 }
 
 interface CompileChatInjection extends AdvisoryHandlers {
@@ -31,28 +31,13 @@ interface CompileChatInjection extends AdvisoryHandlers {
 /** So many turns are never folded. */
 const SHORT_TRACE = 2;
 
-const VERBS = new Map([
-  ['check_wiring', 'Inspecting wiring'],
-  ['check_data_flow', 'Inspecting data flow'],
-  ['check_tool_fit', 'Inspecting tool fit'],
-  ['check_policy', 'Inspecting policy'],
-  ['check_coverage', 'Inspecting coverage'],
-  ['check_simulation', 'Inspecting simulation'],
-  ['patch_step', 'Patching step'],
-  ['propose_plan', 'Proposing plan'],
-  ['ask_user', 'Asking the user'],
-  ['finalize', 'Finalizing'],
-  ['list_available_tools', 'Listing tools'],
-  ['list_workspace_values', 'Listing values'],
+const CALL_WORDS = new Map([
+  ['test_step', 'Tested the step'],
+  ['revise_static_inputs', 'Corrected its values'],
+  ['propose_alternatives', 'Looked for another way'],
+  ['finalize_step_candidate', 'Offered the result for your review'],
+  ['request_escalation', 'Asked for a change of the plan'],
 ]);
-const inferVerb = (toolName: string): string => VERBS.get(toolName) ?? 'Calling';
-
-export function formatDurationMs(ms: number): string {
-  if (ms < 1000) return `${ms}ms`;
-  if (ms < 60_000) return `${(ms / 1000).toFixed(1)}s`;
-  const seconds = Math.floor(ms / 1000) % 60;
-  return `${Math.floor(ms / 60_000)}m${seconds > 0 ? ` ${seconds}s` : ''}`;
-}
 
 export function safeStringify(value: unknown): string {
   try {
@@ -88,14 +73,7 @@ export function CompileChatInjectionRenderer({ injection }: { injection: Compile
     <div className="grid grid-cols-1 gap-2">
       {!isComplete && <CompileStartedEvent stepCount={state.stepCount ?? undefined} />}
       {turns && <CompilerChatMessage turns={turns} />}
-      {isComplete && (
-        <CompileCompleteEvent
-          {...findings}
-          turnCount={transcripts[0]?.details.turnCount ?? 0}
-          durationMs={state.durationMs}
-          failed={state.terminal === 'failed'}
-        />
-      )}
+      {isComplete && <CompileCompleteEvent {...findings} failed={state.terminal === 'failed'} />}
     </div>
   );
 }
@@ -104,10 +82,7 @@ function CompileStartedEvent({ stepCount }: { stepCount: number | undefined }) {
   return (
     <p role="status" className="flex items-center gap-1.5 text-ink-2">
       <Sparkles className="size-3.5!" />
-      <span>
-        <b className="font-semibold">Compiler</b> · Reviewing the plan
-        {stepCount ? ` (${countOf(stepCount, 'step')})` : ''}…
-      </span>
+      Testing {stepCount ? countOf(stepCount, 'step') : 'the plan'}…
     </p>
   );
 }
@@ -116,27 +91,19 @@ export function CompilerChatMessage({ turns }: { turns: CompilerTurn[] }) {
   const canFold = turns.length > SHORT_TRACE;
   const [isFolded, setFolded] = useState(canFold);
   if (turns.length === 0) return null;
-  const count = countOf(turns.length, 'turn');
-  const concluded = turns.some(({ finalText }) => finalText) ? ' (with conclusion)' : '';
   return (
-    <div role="group" aria-label={`Compiler agent — ${count}`} className="grid grid-cols-1 gap-1">
+    <div role="group" aria-label="How the steps were tested" className="grid grid-cols-1 gap-1">
       <p className="flex items-center gap-1.5">
         <span className="grid size-5 place-items-center rounded-full bg-accent-tint text-accent-ink">
           <Sparkles className="size-3!" />
         </span>
-        <b className="font-semibold">Compiler</b>
-        {!isFolded && <span className="text-small text-ink-2">{count}</span>}
+        <b className="font-semibold">How the steps were tested</b>
       </p>
       {/* eslint-disable-next-line react/no-array-index-key -- turns are only ever added */}
       {!isFolded && turns.map((turn, at) => <CompilerTurnView key={at} turn={turn} />)}
       {canFold && (
         <Button variant="quiet" size="sm" className="justify-start" onClick={() => setFolded(!isFolded)}>
-          {isFolded && (
-            <span className="mr-auto truncate font-normal">
-              {countOf(turns.length, 'compiler turn') + concluded}
-            </span>
-          )}{' '}
-          {isFolded ? 'Show trace' : 'Hide trace'}
+          {isFolded ? 'Show details' : 'Hide details'}
           {isFolded && <Chevron open={false} />}
         </Button>
       )}
@@ -156,21 +123,16 @@ const CompilerTurnView = ({ turn: { reasoning, toolCalls, finalText } }: { turn:
 );
 
 function CompilerToolChip({ call: { name, args, result } }: { call: CompilerToolCall }) {
-  const label = (
-    <span className="truncate">
-      ↳ {inferVerb(name)} <code className="font-mono text-small">{name}</code>
-    </span>
-  );
   return (
-    <Disclosure label={label}>
+    <Disclosure label={CALL_WORDS.get(name) ?? getToolLabel(name)}>
       {Object.keys(args ?? {}).length > 0 && (
-        <Disclosure label="args" defaultOpen indent={false}>
-          <CodeBlock label="args">{safeStringify(args)}</CodeBlock>
+        <Disclosure label="What went in" defaultOpen indent={false}>
+          <CodeBlock label="What went in">{safeStringify(args)}</CodeBlock>
         </Disclosure>
       )}
       {result && (
-        <Disclosure label="result" indent={false}>
-          <CodeBlock label="result">{result}</CodeBlock>
+        <Disclosure label="What came back" indent={false}>
+          <CodeBlock label="What came back">{result}</CodeBlock>
         </Disclosure>
       )}
     </Disclosure>
@@ -178,17 +140,15 @@ function CompilerToolChip({ call: { name, args, result } }: { call: CompilerTool
 }
 
 interface CompileCompleteProps extends Omit<CompileChatInjection, 'state'> {
-  turnCount: number;
-  durationMs: number | undefined;
   failed: boolean;
 }
 
-function CompileCompleteEvent({ turnCount, durationMs, failed, ...findings }: CompileCompleteProps) {
+function CompileCompleteEvent({ failed, ...findings }: CompileCompleteProps) {
   const { advisories } = findings;
-  let [headline, tone] = ['Plan compiled cleanly', 'text-done-ink'];
-  if (failed) [headline, tone] = ["Compile didn't complete cleanly", 'text-failed-ink'];
+  let [headline, tone] = ['The plan holds together', 'text-done-ink'];
+  if (failed) [headline, tone] = ['The test did not get through', 'text-failed-ink'];
   else if (deriveAdvisoryPartition(advisories).caution.length > 0) {
-    [headline, tone] = [`Compiled with ${countOf(advisories.length, 'finding')}`, 'text-needs-ink'];
+    [headline, tone] = [`Tested, with ${countOf(advisories.length, 'remark')}`, 'text-needs-ink'];
   }
   return (
     <div role="status" className="grid grid-cols-1 gap-1">
@@ -196,10 +156,6 @@ function CompileCompleteEvent({ turnCount, durationMs, failed, ...findings }: Co
         <span className={cn('mr-auto flex items-center gap-1.5 font-medium', tone)}>
           {failed ? <TriangleAlert className="size-3.5!" /> : <Check className="size-3.5!" />}
           {headline}
-        </span>
-        <span className="text-small text-ink-2">
-          {countOf(turnCount, 'turn')}
-          {durationMs !== undefined && ` · ${formatDurationMs(durationMs)}`}
         </span>
       </p>
       <AdvisoriesCard {...findings} />

@@ -24,8 +24,7 @@ export function deriveCompileProgress(events: Events, activeBuildId: string | nu
     hasStarted: started !== undefined && !isOutdated && (ended !== undefined || activeBuildId !== null),
     terminal: ended ? terminal : null,
     stepCount: started?.payload.stepIds.length ?? null,
-    durationMs: started && ended && Date.parse(ended.ts) - Date.parse(started.ts),
-    milestones: [{ phase: 'agent_transcript', details: { reactTurns, turnCount: reactTurns.length } }],
+    milestones: [{ phase: 'agent_transcript', details: { reactTurns } }],
   };
 }
 
@@ -33,10 +32,7 @@ const textOf = (value: unknown) => (typeof value === 'string' && value ? value :
 
 /** The planner needs the operations and fields by name; the owner needs to know what could go wrong. */
 const PLAIN_FINDINGS = new Map([
-  [
-    'semantic-conflated-search-fetch',
-    'may search where it should open a known page, or the other way round. Its test shows what it finds.',
-  ],
+  ['semantic-conflated-search-fetch', 'may look in the wrong place. Its test shows what it finds.'],
   [
     'semantic-missing-source-ref',
     'does not say clearly which of your sources it reads. Its test shows where it looks.',

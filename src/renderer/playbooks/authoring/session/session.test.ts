@@ -147,7 +147,7 @@ test('a finding that is written for the planner is put plainly for the owner', (
   const criticFindings = [finding, { code: 'semantic-ambiguous', message: 'Which month?' }];
   const advisories = collectAdvisories({ semanticCompileResult: { criticFindings } } as never);
   expect(advisories.map(({ plain }) => plain)).toEqual([
-    expect.stringMatching(/^The step “Find invoices” may search/),
+    expect.stringMatching(/^The step “Find invoices” may look/),
     undefined,
   ]);
 });

@@ -91,7 +91,7 @@ it('asks the planner only for what it can fix, and only three times', async () =
     toolName: 'search',
     lastTestRunId: 'r',
   });
-  await button('c', '1 compile issue').click();
+  await button('c', '1 problem').click();
   await expect.element(of('c').getByText(/Error details unavailable/)).toBeVisible();
 });
 

@@ -86,7 +86,7 @@ function whyNotTestable(row: AuthoringStepStateRecord, track: JobStepTrack): str
   if (!track.isTestable) return 'This draft can no longer be tested.';
   if (row.state === 'blocked_on_upstream') return 'An earlier step needs attention first.';
   const isHeldBack = row.blockingErrorIds.length > 0 && !isStepCompiledOrBeyond(row);
-  return isHeldBack ? 'Fix the compile issues of this step first.' : undefined;
+  return isHeldBack ? 'Fix the problems of this step first.' : undefined;
 }
 
 const needsUpstreamData = (row: AuthoringStepStateRecord, { steps }: JobStepTrack) =>

@@ -106,20 +106,19 @@ export function StepErrorsBlock({ step, track }: FixProps) {
   const label = isAdvisory ? (
     <span className="flex items-center gap-1.5 font-medium text-needs-ink">
       <TriangleAlert className="size-3.5" />
-      {count} {count === 1 ? 'advisory' : 'advisories'}
+      {countOf(count, 'remark')}
     </span>
   ) : (
     <span className="flex items-center gap-1.5 font-medium text-failed-ink">
       <CircleX className="size-3.5" />
-      {countOf(count, 'compile issue')}
+      {countOf(count, 'problem')}
     </span>
   );
   return (
     <Disclosure label={label} contentClassName="grid justify-items-start gap-2">
       <ul className="grid gap-2 text-ui wrap-anywhere">
-        {errors.map(({ errorId, code, message, predictedConsequence }) => (
+        {errors.map(({ errorId, message, predictedConsequence }) => (
           <li key={errorId}>
-            <code className="font-mono text-micro text-ink-2 uppercase">{code}</code>
             <p>{message}</p>
             {predictedConsequence && <p className="text-ink-2">{predictedConsequence}</p>}
           </li>

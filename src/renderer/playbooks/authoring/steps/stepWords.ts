@@ -29,7 +29,7 @@ export const stepNumber = (index: number): string => String(index + 1).padStart(
 export function workflowStepStatusLabel({ status, staleReason, detail }: PlanStepView): string {
   if (detail?.approvalTarget) return 'Human decision required';
   if (status === 'testing') return 'Testing';
-  if (status === 'ready') return 'Validated';
+  if (status === 'ready') return 'Tested';
   if (status === 'needs_fix') return 'Needs attention';
   return staleReason ? 'Changed · test again' : 'Untested';
 }

@@ -7,7 +7,6 @@ import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { OPEN_STATES } from '#shared/schemas/authoringSession.ts';
 import type { SessionCadence, SessionRequirements } from '#shared/schemas/sessionRequirements.ts';
-import { describeCron } from '#shared/workflowSchedule.ts';
 import { cronInWords, describeCadenceLabel } from '../../schedule/describeTrigger.ts';
 import { ScheduleEditorFields, useScheduleEditorState } from '../../schedule/ScheduleEditor.tsx';
 import {
@@ -16,12 +15,6 @@ import {
   deriveCadenceFromTrigger,
 } from '../../schedule/scheduleState.ts';
 import type { Authoring } from '../session/useAuthoringSession.ts';
-
-/** "Mondays at 8:00" fits the toolbar better than the general wording. */
-function briefly(expression: string): string {
-  const words = describeCron(expression);
-  return words === expression ? cronInWords(expression) : words.replace(/^./, (first) => first.toUpperCase());
-}
 
 /** When the draft will run and where its result goes, and the way to change both. */
 export function DraftSchedule({ authoring }: { authoring: Authoring }) {
@@ -32,7 +25,7 @@ export function DraftSchedule({ authoring }: { authoring: Authoring }) {
   const trigger = session.playbookDraft?.trigger;
   const cadence = trigger ? deriveCadenceFromTrigger(trigger) : requirements.cadence;
   const expression = trigger?.schedule ?? (cadence.kind === 'cron' && cadence.expression);
-  const scheduleLabel = expression ? briefly(expression) : describeCadenceLabel(cadence);
+  const scheduleLabel = expression ? cronInWords(expression) : describeCadenceLabel(cadence);
   return (
     <>
       <Button

@@ -118,8 +118,8 @@ function useCompileActions({ ids, revision, invalidateReadModel }: Authoring) {
   const recompile = api.authoring.recompileSemantic.useMutation({
     async onSuccess({ status, questionCount }) {
       await invalidateReadModel();
-      if (status === 'compiled') toast.success('Plan recompiled');
-      else if (questionCount > 0) toast('Recompiled — open questions remain');
+      if (status === 'compiled') toast.success('Plan checked again');
+      else if (questionCount > 0) toast('Checked again. Questions remain.');
     },
     onError: toastError,
   });

@@ -69,7 +69,7 @@ test('a start is sent once, and again only after it has failed', async () => {
     .toEqual([{ workspaceId: 'default', createdBy: 'user', goal: 'Mail me' }]);
   refuse(new Error('The disk is full'));
   await expect.element(page.getByRole('alert')).toHaveTextContent('The disk is full');
-  await button('Start authoring').click();
+  await button('Draft the steps').click();
   await expect.poll(() => sent('authoring.start')).toHaveLength(2);
 });
 
@@ -108,7 +108,7 @@ test('the schedule that the planner has given the draft is shown in place of an 
       playbookDraft: { name: 'Mail', description: '', instructions: '', trigger },
     },
   });
-  await button('Edit trigger: Tuesdays at 9:00').click();
+  await button('Edit trigger: Tuesdays at 9:00 AM').click();
   await expect.element(page.getByRole('dialog').getByText('Tuesday')).toBeVisible();
 });
 

@@ -29,7 +29,7 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   const { chat, agents } = api.useUtils();
   const [query] = useSearchParams();
   const given = useState(query.get('goal') ?? '');
-  const [typed, setTyped, forgetSent] = useUnsentText(`workflow goal:${workspaceId}`);
+  const [typed, setTyped, forgetSent] = useUnsentText('workflow goal');
   const [goal, setGoal] = query.has('goal') ? given : [typed, setTyped];
   const [name, setName] = useState('');
   // Enter and a click can both come before the button is drawn again.
@@ -67,10 +67,10 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   useEffect(() => void startAtOnce(), []);
 
   return (
-    <Page className="max-w-160" strip={<BackLink to="/playbooks">Workflows</BackLink>}>
+    <Page measure="question" strip={<BackLink to="/playbooks">Workflows</BackLink>}>
       <PageHeading
-        title="Author a new workflow"
-        subtitle="Describe what you want to automate. The planner will draft steps, and you can test them one at a time before promoting to a real workflow."
+        title="New workflow"
+        subtitle="Describe what you want to automate. The planner will draft steps, and you can test them one at a time before you save the workflow."
       />
       <EmptyConnectionsNudgeBanner />
       <Sheet className="p-5">
@@ -107,7 +107,7 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
           </Field>
           <div className="flex gap-2">
             <Button type="submit" variant="accent" disabled={!goal.trim()} pending={start.isPending}>
-              {start.isPending ? 'Starting…' : 'Start authoring'}
+              {start.isPending ? 'Starting…' : 'Draft the steps'}
             </Button>
             <Link to="/playbooks" className={buttonStyles({ variant: 'quiet' })}>
               Cancel
