@@ -109,6 +109,7 @@ export {
   flushOutbox,
   OUTBOX_MAX_SEND_ATTEMPTS,
   outboxMessageId,
+  rowIdOfMessageId,
   reconcileOutbox,
   type Outbox,
   type OutboxMail,

@@ -1,7 +1,7 @@
 /** A text document as markdown that reads back as it was written, and as a page of HTML. Load it on first use. */
 import { claimValues } from '#main/lib/index.ts';
 import { decodeHTML } from 'entities';
-import { Marked, type MarkedToken } from 'marked';
+import { Marked, type MarkedToken, type Tokens } from 'marked';
 import {
   type Block,
   type BlockDocument,
@@ -12,6 +12,7 @@ import {
 } from '#shared/documents/index.ts';
 import { escapeHtml } from '#shared/escapeHtml.ts';
 import { isSafeLink } from '#shared/externalUrl.ts';
+import { paperColumns } from '#shared/documents/paperColumns.ts';
 import { embeddedPicture, pictureLeftOut } from './pictures.ts';
 
 export interface ExportText {
@@ -147,6 +148,9 @@ export function renderTextPage(text: ExportText, name: string) {
     },
   });
   const tokens = marked.lexer(markdown.trimStart());
+  void marked.walkTokens(tokens, (token) => {
+    if (token.type === 'table') alignAmounts(token as Tokens.Table);
+  });
   const [first] = tokens as MarkedToken[];
   // A text that begins with its own title does not get a second one.
   const ownTitle =
@@ -156,6 +160,13 @@ export function renderTextPage(text: ExportText, name: string) {
   // Nor do they read a table's width from the style: its columns would be one letter wide.
   const body = marked.parser(tokens.slice(ownTitle ? 1 : 0)).replaceAll('<table>', '<table width="100%">');
   return { html: wrapHtmlDocument(ownTitle || name, body), warnings };
+}
+
+function alignAmounts({ header, rows }: Tokens.Table): void {
+  for (const [index, { isOfAmounts }] of paperColumns([header, ...rows]).entries()) {
+    if (!isOfAmounts) continue;
+    for (const cell of [header, ...rows].flatMap((cells) => cells[index] ?? [])) cell.align ??= 'right';
+  }
 }
 
 const STYLE = `
@@ -168,7 +179,8 @@ pre { background: #f5f5f5; padding: 16px; border-radius: 6px; overflow-x: auto; 
 pre code { background: none; padding: 0; }
 blockquote { border-left: 3px solid #ddd; margin-left: 0; padding-left: 1rem; color: #666; }
 table { border-collapse: collapse; width: 100%; }
-th, td { border: 1px solid #ddd; padding: 8px 12px; text-align: left; }
+th, td { border: 1px solid #ddd; padding: 8px 12px; }
+th:not([align]) { text-align: left; }
 th { background: #f5f5f5; font-weight: 600; }
 img { max-width: 100%; }
 a { color: #0066cc; }

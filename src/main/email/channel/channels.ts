@@ -5,11 +5,13 @@ import {
   emailChannelMessages,
   emailChannelOutbox,
   emailChannels,
+  emailChannelSenders,
   getDb,
   projects,
   timestamp,
 } from '#main/db/index.ts';
 import { refusal } from '#main/lib/index.ts';
+import { ownAddresses } from '#main/plans/index.ts';
 import type { GmailProfile } from '../gmail/records.ts';
 import { gmailTransport } from '../gmail/transports.ts';
 import { emailIdentityFor } from '../render/colleagueEmail.ts';
@@ -56,11 +58,24 @@ export const channelAgent = ({ workspaceId, agentId }: Pick<EmailChannel, 'works
 /** The name and title that sign the channel's mail. */
 export const emailChannelIdentity = (channel: EmailChannel) => emailIdentityFor(channelAgent(channel));
 
+/** What the owner writes from there counts as theirs. Of an address on the room's list, the list decides. */
+function otherAddresses({ id, workspaceId, account }: EmailChannel): string[] {
+  const listed = getDb()
+    .select({ address: emailChannelSenders.address })
+    .from(emailChannelSenders)
+    .where(eq(emailChannelSenders.channelId, id))
+    .all();
+  const others = new Set(ownAddresses(workspaceId).map((address) => address.toLowerCase()));
+  for (const address of [account, ...listed.map((sender) => sender.address)]) others.delete(address);
+  return [...others];
+}
+
 /** What a message's headers are judged by. */
-export const channelRule = ({ account, intakeAddress, createdAt }: EmailChannel) => ({
-  account,
-  intakeAddress,
-  admitFrom: createdAt,
+export const channelRule = (channel: EmailChannel) => ({
+  account: channel.account,
+  otherAddresses: otherAddresses(channel),
+  intakeAddress: channel.intakeAddress,
+  admitFrom: channel.createdAt,
 });
 
 /** Switches the channel off and fails when what it was set up with has gone. */

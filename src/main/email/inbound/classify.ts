@@ -16,6 +16,8 @@ type Message = Pick<ChannelMessage, 'headers' | 'labels' | 'internalDate'>;
 
 export interface ChannelRule {
   account: string;
+  /** From which the owner writes too, in lower case. */
+  otherAddresses?: readonly string[];
   intakeAddress: string;
   /** Nothing that arrived before this time is admitted. */
   admitFrom: string;
@@ -60,7 +62,10 @@ export function classifyOwnMailboxMessage(
   sentMessageIds: Iterable<string>,
 ): OwnMailVerdict {
   if (!labelPrefilter(message.labels)) return skip('not_sent_by_account');
-  if (emailAddress(emailHeader(message, 'From')) !== rule.account.toLowerCase()) return skip('other_sender');
+  const sender = emailAddress(emailHeader(message, 'From'));
+  if (sender !== rule.account.toLowerCase() && !rule.otherAddresses?.includes(sender)) {
+    return skip('other_sender');
+  }
   const recipients = ['To', 'Cc'].flatMap((name) => emailAddresses(emailHeader(message, name)));
   if (!recipients.includes(rule.intakeAddress.toLowerCase())) return skip('not_to_intake');
   // An agent wrote it, or a stranger did, as the text of an unsubscribe address.
@@ -78,7 +83,9 @@ export function classifyInboundMessage(
 ): InboundMailVerdict {
   const sender = emailAddress(emailHeader(message, 'From'));
   if (sender === rule.account.toLowerCase()) return { kind: 'account' };
-  const listed = senders.find(({ address }) => address === sender);
+  const listed = rule.otherAddresses?.includes(sender)
+    ? ({ address: sender, state: 'active', inviteMessageIds: [] } as const)
+    : senders.find(({ address }) => address === sender);
   const verdict =
     skipFromAnybody(message, rule) ??
     judgeSender(message, listed, now) ??

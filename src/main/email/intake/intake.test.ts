@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
+import { upsertSetting } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import type { NewMail } from '#tests/support/standIns/gmail/mailbox.ts';
 import { GMAIL_CONNECTION, OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
@@ -165,6 +166,29 @@ describe("other people's mail", () => {
     expect(gmail.mailbox.sent.slice(2)).toMatchObject([
       { text: expect.stringContaining('just the word "confirm"') },
       { text: expect.stringContaining("You're all set."), threadId: invitation?.threadId },
+    ]);
+  });
+
+  it('is the owner’s own when Gmail proves that it is from another address of theirs', async () => {
+    const second = 'ada@home.example';
+    upsertSetting('default', 'self_addresses', JSON.stringify([second, DANA]));
+    inviteChannelSender(channel, DANA, 'sender');
+    queue(channel, 'Entry', { intakeId: 'first' });
+    await pass();
+    const entry = gmail.mailbox.sent.find(({ subject }) => subject === 'Entry');
+    const mails = [
+      write({ from: second, inReplyTo: entry, text: 'Approved\n\nAda Lindqvist\nSignworks' }),
+      write({ from: second, inReplyTo: entry, text: 'Approved', dmarc: 'fail' }),
+      // On the room's list, the list decides.
+      write({ subject: 'Flour' }),
+      gmail.mailbox.ownerWrites({ from: second, to: INTAKE, subject: 'by its alias' }),
+    ];
+    await pass();
+    expect(mails.map(rowOf)).toMatchObject([
+      { kind: 'reply', state: 'pending', sender: OWNER, intakeId: 'first' },
+      { state: 'skipped', error: 'unverified', sender: second },
+      { state: 'skipped', error: 'not_confirmed', sender: DANA },
+      { kind: 'intake', state: 'pending', sender: OWNER },
     ]);
   });
 

@@ -6,6 +6,7 @@ import { confirmChannelSender, inboundSenders } from '../channel/senders.ts';
 import type { GmailHit } from '../gmail/records.ts';
 import type { GmailTransport } from '../gmail/transports.ts';
 import { classifyInboundMessage } from '../inbound/classify.ts';
+import { ownersAdmission } from './ownMail.ts';
 import { ingestChannelMessage, recordInboundRow, storedMessage, takeMessage } from './ingest.ts';
 
 const INBOUND_PAGES = 10;
@@ -54,7 +55,8 @@ async function admitListed(channel: EmailChannel, id: string, transport: GmailTr
   const head = (await transport.message(channel.connectionId, id, 'headers'))?.message;
   if (!head) return;
   const sentIds = sentChannelMessageIds(channel.id, head);
-  const verdict = classifyInboundMessage(head, channelRule(channel), inboundSenders(channel.id), sentIds);
+  const rule = channelRule(channel);
+  const verdict = classifyInboundMessage(head, rule, inboundSenders(channel.id), sentIds);
   if (verdict.kind === 'account') return;
   const { sender } = verdict;
   if (verdict.kind === 'skip') return recordInboundRow(channel, head, sender, 'skipped', verdict.reason);
@@ -63,7 +65,10 @@ async function admitListed(channel: EmailChannel, id: string, transport: GmailTr
   if (!full) return;
   const { message, attachments } = full;
   if (verdict.kind !== 'confirm') {
-    await ingestChannelMessage(channel, message, attachments, verdict, transport, sender);
+    const isOwners = rule.otherAddresses.includes(sender);
+    const admission = isOwners ? await ownersAdmission(channel, full, verdict, transport) : verdict;
+    const writer = isOwners ? channel.account : sender;
+    await ingestChannelMessage(channel, message, attachments, admission, transport, writer);
     return;
   }
   takeMessage(channel, message, () => {

@@ -15,7 +15,7 @@ import {
   updateEmailChannel,
   type EmailChannel,
 } from '../channel/channels.ts';
-import type { GmailHit } from '../gmail/records.ts';
+import type { ChannelMessage, GmailAttachment, GmailHit } from '../gmail/records.ts';
 import type { GmailTransport } from '../gmail/transports.ts';
 import { classifyOwnMailboxMessage } from '../inbound/classify.ts';
 import { emailHeader, labelPrefilter, messageIdsIn } from '../inbound/headers.ts';
@@ -84,19 +84,25 @@ async function admitCandidate(channel: EmailChannel, { id, labels }: Candidate, 
   if (verdict.kind === 'skip') return;
   const full = await transport.message(channel.connectionId, id, 'full');
   if (!full) return;
+  const admission = await ownersAdmission(channel, full, verdict, transport);
+  await ingestChannelMessage(channel, full.message, full.attachments, admission, transport);
+}
 
-  const { message, attachments } = full;
-  const [parent] = messageIdsIn(emailHeader(head, 'In-Reply-To'));
-  let admission: Admission = verdict;
+/** What the owner's mail answers, whichever of their addresses it is from. */
+export async function ownersAdmission(
+  channel: EmailChannel,
+  { message, attachments }: { message: ChannelMessage; attachments: readonly GmailAttachment[] },
+  verdict: Admission,
+  transport: GmailTransport,
+): Promise<Admission> {
+  const [parent] = messageIdsIn(emailHeader(message, 'In-Reply-To'));
   // A mail program copies the references of whatever is answered. Whoever got a mail of ours could name it in one
   // of their own, and have the owner's "Approved" to that count for ours.
   if (verdict.kind === 'reply' && parent && parent !== verdict.repliesTo) {
     const isOwners = sentChannelMailById(channel.id, verdict.repliesTo)?.envelope.to === channel.account;
-    if (!isOwners)
-      admission = {
-        kind: 'reply',
-        repliesTo: (await ownSentReference(channel, parent, transport)) ?? parent,
-      };
+    if (!isOwners) {
+      return { kind: 'reply', repliesTo: (await ownSentReference(channel, parent, transport)) ?? parent };
+    }
   }
   if (verdict.kind === 'intake' && parent) {
     const isShortAnswer =
@@ -104,9 +110,9 @@ async function admitCandidate(channel: EmailChannel, { id, labels }: Candidate, 
       !splitOwnerEmail(message.body, emailHeader(message, 'Subject')).forwarded &&
       channelThread(channel.id, message.threadId);
     const repliesTo = (await ownSentReference(channel, parent, transport)) ?? (isShortAnswer ? parent : null);
-    if (repliesTo) admission = { kind: 'reply', repliesTo };
+    if (repliesTo) return { kind: 'reply', repliesTo };
   }
-  await ingestChannelMessage(channel, message, attachments, admission, transport);
+  return verdict;
 }
 
 /** Whether a Message-ID that no row knows is what Gmail made of one of ours. Answers the id by which the row is found. */

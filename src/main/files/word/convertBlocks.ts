@@ -1,5 +1,6 @@
 import { type IParagraphOptions, Paragraph, Table, TableCell, TableRow } from 'docx';
 import type { MarkedToken, Token, Tokens } from 'marked';
+import { paperColumns } from '#shared/documents/paperColumns.ts';
 import { convertInline, type InlineStyle, shaded, textRun } from './convertInline.ts';
 import { MAX_LIST_LEVEL, type NumberedLists } from './numberedLists.ts';
 import { BODY_SIZE_PT, HALF_INCH, headingSize, LINE_SPACING, MONO_FONT } from './typography.ts';
@@ -120,22 +121,30 @@ function convertList(list: Tokens.List, conversion: Conversion, depth: number): 
   });
 }
 
-function convertTable({ header, rows }: Tokens.Table, { proposalLayout, warnings }: Conversion): Table {
+function convertTable({ header, rows }: Tokens.Table, { warnings }: Conversion): Table {
+  const columns = paperColumns([header, ...rows]);
   const row = (cells: Tokens.TableCell[], isHeader: boolean) =>
     new TableRow({
       ...(isHeader && { tableHeader: true }),
-      ...(proposalLayout && { cantSplit: true }),
-      children: cells.map(({ tokens }) => {
+      cantSplit: true,
+      children: cells.map(({ tokens, align }, index) => {
         const children = convertInline(tokens, isHeader ? { ...BODY, bold: true } : BODY, warnings);
         return new TableCell({
-          children: [new Paragraph({ children })],
+          children: [
+            new Paragraph({
+              children,
+              alignment: align ?? (columns[index]?.isOfAmounts ? 'right' : 'left'),
+              // The names of the columns stay with the first row.
+              keepNext: isHeader,
+            }),
+          ],
           ...(isHeader && { shading: shaded('F2F2F2') }),
         });
       }),
     });
   return new Table({
     width: { size: 100, type: 'pct' },
-    columnWidths: header.map(() => Math.floor(TABLE_WIDTH / header.length)),
+    columnWidths: columns.map(({ share }) => Math.floor(TABLE_WIDTH * share)),
     margins: { left: 80, right: 80 },
     rows: [row(header, true), ...rows.map((cells) => row(cells, false))],
   });

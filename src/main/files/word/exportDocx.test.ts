@@ -76,6 +76,25 @@ test('keeps the paragraphs, tables and inner lists of a stored document apart', 
   expect((await extractDocx(asMarkdown.buffer)).content).toBe('Not **JSON**');
 });
 
+test('sets the amounts of an offer under each other, and gives its texts the room', async () => {
+  const markdown = [
+    '| Item | Date | Price |\n| - | - | - |',
+    '| Twelve reflective street signs with posts and brackets | 02.01.2027 | $4,800.00 |',
+    '| Discount | – | (200.00) |',
+    '| **Total** | | **4 600 €** |',
+  ].join('\n');
+  const xml = partOf((await exportMarkdownToDocx(markdown, '')).buffer, 'word/document.xml');
+  const rows = xml.match(/<w:tr>.*?<\/w:tr>/gs) ?? [];
+  const sides = rows.map((row) => Array.from(row.matchAll(/<w:jc w:val="(\w+)"/g), ([, side]) => side));
+  expect(sides).toEqual(Array(4).fill(['left', 'left', 'right']));
+  expect(rows.every((row) => row.includes('<w:cantSplit/>'))).toBe(true);
+  const [item = 0, date = 0, price = 0] = Array.from(xml.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) =>
+    Number(width),
+  );
+  expect(item).toBeGreaterThan(2 * (date + price));
+  expect(Math.min(date, price)).toBeGreaterThan(1200);
+});
+
 testWithLibreOffice('LibreOffice prints a proposal with its numbers, header rows and pages', async () => {
   const rows = Array.from({ length: 70 }, (_, i) => `| Chair ${i} | ${i} € |`).join('\n');
   const markdown = [

@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { mcpBridge } from '#main/connections/index.ts';
+import { findTemplate, mcpBridge, renameConnection } from '#main/connections/index.ts';
 import { connections, getAppSetting, getDb, setAppSetting } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -25,7 +25,7 @@ const readKnown = () =>
 
 const mailboxes = () =>
   getDb()
-    .select({ id: connections.id, config: connections.config })
+    .select({ id: connections.id, name: connections.name, config: connections.config })
     .from(connections)
     .all()
     .filter(({ config }) => mcpBridge.getIntegrationId(config) === INTEGRATION);
@@ -43,6 +43,7 @@ export function keepMailboxAddresses(): () => void {
   };
   const timer = setTimeout(() => {
     const known = readKnown();
+    tellApart(known);
     for (const { id } of mailboxes()) if (!known[id] && mcpBridge.isConnected(id)) void noteAddress(id);
   }, FIRST_LOOK_MS).unref();
   eventBus.on('connection.connected', onConnected);
@@ -52,12 +53,28 @@ export function keepMailboxAddresses(): () => void {
   };
 }
 
+/** One mailbox is known by its service. Of several, each bears its address, unless the owner has named it himself. */
+function tellApart(former: Record<string, string>): void {
+  const service = findTemplate(INTEGRATION)?.name;
+  const all = mailboxes();
+  if (!service || all.length < 2) return;
+  const known = readKnown();
+  for (const { id, name } of all) {
+    const isOurs = name === service || name === `${service} (${former[id]})`;
+    const telling = `${service} (${known[id]})`;
+    if (known[id] && isOurs && name !== telling) renameConnection(id, telling);
+  }
+}
+
 async function noteAddress(connectionId: string): Promise<void> {
   try {
     const [block] = await mcpBridge.callTool(connectionId, PROFILE_TOOL, {});
     const { account } = ProfileSchema.parse(parseRecord(block?.type === 'text' ? block.text : ''));
     const isThere = getDb().select().from(connections).where(eq(connections.id, connectionId)).get();
-    if (isThere) setAppSetting(ADDRESSES_KEY, JSON.stringify({ ...readKnown(), [connectionId]: account }));
+    if (!isThere) return;
+    const former = readKnown();
+    setAppSetting(ADDRESSES_KEY, JSON.stringify({ ...former, [connectionId]: account }));
+    tellApart(former);
   } catch (err) {
     log.warn({ err, connectionId }, 'The address of a mailbox is not known');
   }

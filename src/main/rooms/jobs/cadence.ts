@@ -1,7 +1,7 @@
 import { parseSchedule } from '#main/lib/index.ts';
 import type { ProgramRoomCadence, ProgramRoomResponsibility } from '#shared/rooms/index.ts';
 import { parseCadence } from '#shared/schedules/parseCadence.ts';
-import { describeCron } from '#shared/workflowSchedule.ts';
+import { scheduleInWords } from '#shared/workflowSchedule.ts';
 
 /** For a description that names no time that a clock can keep. */
 const USUAL_SCHEDULES: Readonly<Record<ProgramRoomResponsibility['kind'], string>> = {
@@ -16,7 +16,7 @@ export function executableCadence(
 ): ProgramRoomCadence {
   if (cadence.mode !== 'interval' || cadence.schedule) return cadence;
   const schedule = parseCadence(cadence.description)?.cron ?? USUAL_SCHEDULES[kind];
-  const description = describeCron(schedule).replace(/^./, (first) => first.toUpperCase());
+  const description = scheduleInWords(schedule);
   return { ...cadence, schedule, description };
 }
 

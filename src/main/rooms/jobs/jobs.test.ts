@@ -70,11 +70,11 @@ async function connectGmail(setup: SetupRevisionRef) {
 }
 
 it.each([
-  ['Every day at 7 AM', 'operational', '0 7 * * *', 'Every day at 7:00'],
+  ['Every day at 7 AM', 'operational', '0 7 * * *', 'Every day at 7:00 AM'],
   ['Every 30 minutes, all hours', 'operational', '*/30 * * * *', 'Every 30 minutes'],
-  ['Daily', 'stewardship', '0 9 * * *', 'Every day at 9:00'],
-  ['When there is time', 'operational', '0 9 * * 1-5', 'Weekdays at 9:00'],
-  ['When there is time', 'stewardship', '0 9 * * 1', 'Mondays at 9:00'],
+  ['Daily', 'stewardship', '0 9 * * *', 'Every day at 9:00 AM'],
+  ['When there is time', 'operational', '0 9 * * 1-5', 'Weekdays at 9:00 AM'],
+  ['When there is time', 'stewardship', '0 9 * * 1', 'Mondays at 9:00 AM'],
 ] as const)('reads "%s" of a job of kind %s as %s, and says so', (words, kind, schedule, description) => {
   expect(executableCadence({ mode: 'interval', description: words }, kind)).toEqual({
     mode: 'interval',

@@ -59,22 +59,23 @@ const signIn = () => {
   eventBus.emit({ type: 'connection.connected', connectionId: GMAIL_CONNECTION, toolCount: 1 });
 };
 
-/** What happens before that hour of a day of this month. */
+/** What happens before that hour of a day. */
 const weather: Record<string, () => void> = {
-  '5 6': () => (isVendorAway = true),
-  '5 8': () => (isVendorAway = false),
-  '11 6': () => upsertSetting(W, 'monthly_budget_usd', '0.000001'),
-  '12 8': () => upsertSetting(W, 'monthly_budget_usd', '1000'),
-  '16 6': () => (isVendorAway = true),
-  '18 6': () => (isVendorAway = false),
+  '2 6': () => (isVendorAway = true),
+  '2 8': () => (isVendorAway = false),
+  '5 6': () => upsertSetting(W, 'monthly_budget_usd', '0.000001'),
+  '6 8': () => upsertSetting(W, 'monthly_budget_usd', '1000'),
+  '9 6': () => (isVendorAway = true),
+  '11 6': () => (isVendorAway = false),
 };
-for (const day of [7, 14, 21]) {
+const SIGN_INS_END = [3, 7, 12];
+for (const day of SIGN_INS_END) {
   weather[`${day} 6`] = () => changeGmailConnection({ status: 'needs_reauth' });
   weather[`${day + 1} 8`] = signIn;
 }
-const isLidClosed = (day: number) => day > 22 && day < 30;
+const isLidClosed = (day: number) => day > 13 && day < 21;
 
-it('comes through a month of lost sign-ins, spent budgets and outages without a word of the owner', async () => {
+it('comes through weeks of lost sign-ins, spent budgets and outages without a word of the owner', async () => {
   vi.setSystemTime(new Date(2031, 2, 1, 0, 1));
   const inbox = await addInbox();
   const cadence = { mode: 'interval' as const, description: '', schedule: '0 6 * * *' };
@@ -98,7 +99,7 @@ it('comes through a month of lost sign-ins, spent budgets and outages without a 
   const stillHeld = (workId: string) =>
     listHeldWork(W).some((held) => held.workId === workId && !hasCauseEnded(held));
 
-  for (let day = 1; day <= 30; day++) {
+  for (let day = 1; day <= 21; day++) {
     gmail.mailbox.receive({ from: 'ana@mill.example', subject: `Day ${day}`, text: 'News' });
     if (isLidClosed(day)) continue;
     // On a quiet day, the firing of six o'clock is made up for at eight.
@@ -121,7 +122,7 @@ it('comes through a month of lost sign-ins, spent budgets and outages without a 
   }
   expect(stillHeld(inbox.roomId)).toBe(false);
   // Each by its own needs: a lost mailbox is nothing to the other job.
-  expect([7, 14, 21].map((day) => [doneOn('Read orders', day), doneOn('Chase bills', day)])).toEqual([
+  expect(SIGN_INS_END.map((day) => [doneOn('Read orders', day), doneOn('Chase bills', day)])).toEqual([
     [0, 1],
     [0, 1],
     [0, 1],

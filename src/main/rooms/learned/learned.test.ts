@@ -45,7 +45,7 @@ describe('reading a turn', () => {
     expect(sketch.signature).toBe('monitoring_watcher|gmail_search|label_work,newer_than|acme');
     expect(windowFor(sketch)).toMatchObject({ days: 14 });
     const { headline, steps } = describePlan(sketch);
-    expect(headline).toBe('Weekdays at 9:00: watch Gmail for Acme and write a short digest of what…');
+    expect(headline).toBe('Weekdays at 9:00 AM: watch Gmail for Acme and write a short digest of what…');
     expect(steps[1]).toBe(
       'Search Gmail with the query: "label:Work Acme newer_than:2w" (lang="en"); then dig deeper with follow-up searches in the pattern of "invoice overdue" — 1 one-off lookup from the original turn is not part of the job',
     );

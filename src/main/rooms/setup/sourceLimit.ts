@@ -12,10 +12,15 @@ function programsLedBy(workspaceId: string, agentId: string): (ProgramDefinition
     : [programForRoomAgent(workspaceId, agentId)];
 }
 
-function totalLimit({ firstTask, scanOptions }: ProgramWorkContract, request: string): number {
-  if (scanOptions && /This is a full scan:/i.test(request)) return scanOptions.fullMaxItems;
-  if (scanOptions && /This is an incremental scan:/i.test(request)) return scanOptions.incrementalMaxItems;
-  return firstTask.maxItems;
+/** `usual` when the search names no number, `most` when it does. */
+function limitsOf({ firstTask, scanOptions }: ProgramWorkContract, request: string, pageSize: number) {
+  const atMost = (items: number) => ({ usual: Math.min(items, pageSize), most: Math.min(items, pageSize) });
+  if (scanOptions && /This is a full scan:/i.test(request)) return atMost(scanOptions.fullMaxItems);
+  if (scanOptions && /This is an incremental scan:/i.test(request))
+    return atMost(scanOptions.incrementalMaxItems);
+  const review = atMost(firstTask.maxItems);
+  // "Archive all newsletters" is no review: held to its few items, it would take ten times the questions.
+  return request.includes(firstTask.prompt) || pageSize === Infinity ? review : { ...review, most: pageSize };
 }
 
 /** Keeps a search of the room's source to as many items as its work contract allows. */
@@ -36,11 +41,12 @@ export const enforceProgramWorkSourceLimit: RoomSources['enforceProgramWorkSourc
     if (!program || !adapter || !toolName.endsWith(`_${adapter.searchTool}`)) continue;
     resolveProgramSourceBinding(workspaceId, program.id, contract.sourceKey);
 
-    const limit = Math.min(totalLimit(contract, request), adapter.pageSizeMax ?? Infinity);
+    const { usual, most } = limitsOf(contract, request, adapter.pageSizeMax ?? Infinity);
     const asked = args[adapter.limitInputKey];
-    return typeof asked === 'number' && asked > 0 && asked <= limit
-      ? { args, changed: false, limit }
-      : { args: { ...args, [adapter.limitInputKey]: limit }, changed: true, limit };
+    const isNamed = typeof asked === 'number' && asked > 0;
+    if (isNamed && asked <= most) return { args, changed: false, limit: most };
+    const limit = isNamed ? most : usual;
+    return { args: { ...args, [adapter.limitInputKey]: limit }, changed: true, limit };
   }
   return { args, changed: false };
 };

@@ -86,7 +86,9 @@ it('mirrors a ready account once, and takes it for ready only while it is connec
 });
 
 it.each([
-  ['mcp_a_gmail_search', 'Look', 40, 20],
+  ['mcp_a_gmail_search', 'Look', 40, 40],
+  ['mcp_a_gmail_search', 'Look', 500, 50],
+  ['mcp_a_gmail_search', `First: ${GMAIL_CONTRACT.firstTask.prompt}`, 40, 20],
   ['mcp_a_gmail_search', 'Look', 10, 10],
   ['mcp_a_gmail_search', 'Look', 0, 20],
   ['mcp_a_gmail_search', 'Look', '5', 20],

@@ -12,6 +12,7 @@ import {
 } from '#main/db/index.ts';
 import type { EmailIdentity } from '#main/email/index.ts';
 import { refusal } from '#main/lib/index.ts';
+import { ownAddresses } from '#main/plans/index.ts';
 
 export type Pilot = typeof pilots.$inferSelect;
 export type Colleague = typeof colleagues.$inferSelect;
@@ -109,6 +110,14 @@ export const activeRecipients = (pilot: Pilot): { address: string; colleagueId?:
 
 export const activeRecipient = (pilot: Pilot, address: string): boolean =>
   activeRecipients(pilot).some((recipient) => recipient.address === address);
+
+/** Who speaks in a mail from this address: an owner who gets the pilot's mail may write from any of their own. */
+export function speakerAt(pilot: Pilot, address: string): string {
+  const { recipient, sender } = pilot.config;
+  if (address === sender || activeRecipient(pilot, address)) return address;
+  const own = new Set(ownAddresses(pilot.workspaceId).map((one) => one.toLowerCase()));
+  return own.has(recipient) && own.has(address) ? recipient : address;
+}
 
 /** The pilot as if this person were its main recipient: for writing to them, never for deciding who may receive. */
 export function recipientView(pilot: Pilot, recipient?: string | null): Pilot {

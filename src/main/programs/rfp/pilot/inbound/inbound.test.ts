@@ -2,7 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, rfpEmailConversations } from '#main/db/index.ts';
+import { getDb, rfpEmailConversations, upsertSetting } from '#main/db/index.ts';
 import { findClaim, gmailPilotTransport, PARTIAL_NOTE, recordSourceClaim } from '#main/email/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
@@ -20,6 +20,7 @@ import {
   COLLEAGUE,
   queueMail,
   receivedMail,
+  RECIPIENT,
   WORKSPACE,
   writeToPilot,
 } from '../pilot.fixture.ts';
@@ -71,6 +72,30 @@ it("takes the person's reply, and nobody else's", async () => {
   const isClaimed = ({ providerId }: { providerId: string }) =>
     findClaim(WORKSPACE, { messageId: providerId })?.programId === RFP_PROGRAM_ID;
   expect(receivedMail().filter(isClaimed)).toMatchObject([{ body: 'Draft RFP-1' }]);
+});
+
+it("hears the owner from each of their addresses, where the pilot's mail is for them", async () => {
+  const second = 'rita@home.example';
+  const write = (text: string, dmarc?: 'fail') => {
+    answerPilot(gmail, `${text}, answered`, { from: second, ...(dmarc && { dmarc }) });
+    writeToPilot(gmail, { from: second, text, ...(dmarc && { dmarc }) });
+  };
+  upsertSetting(WORKSPACE, 'self_addresses', JSON.stringify([second]));
+  await sendDigest();
+  write("not the recipient's");
+  await sync();
+  upsertSetting(WORKSPACE, 'self_addresses', JSON.stringify([second, RECIPIENT]));
+  write('on another day');
+  write('forged', 'fail');
+  await sync();
+  expect(states()).toEqual({
+    "not the recipient's, answered": 'skipped',
+    'on another day, answered': 'pending',
+    'on another day': 'pending',
+    'forged, answered': 'held',
+    forged: 'held',
+  });
+  expect(conversations().filter(({ recipient }) => recipient !== null)).toEqual([]);
 });
 
 it('leaves a thread to the room that owns it', async () => {

@@ -26,6 +26,7 @@ import {
   HELD_EMAIL_ERROR,
   isRunning,
   requirePilot,
+  speakerAt,
   updatePilot,
   type Pilot,
   type ReceivedMail,
@@ -70,7 +71,7 @@ const wordsOf = (message: PilotMessage) => splitOwnerEmail(message.body, emailHe
 /** The mail as a request, or why it can be none whoever vouches for it. */
 function asRequest(pilot: Pilot, conversationId: string, message: PilotMessage) {
   const person = personOf(pilot, conversationId);
-  if (senderOf(message) !== person || !activeRecipient(pilot, person)) {
+  if (speakerAt(pilot, senderOf(message)) !== person || !activeRecipient(pilot, person)) {
     return `Only email from ${person} can be processed in this thread`;
   }
   const messageId = emailEnvelopeSchema.shape.messageId.safeParse(emailHeader(message, 'Message-ID')).data;
@@ -93,7 +94,7 @@ function judge(pilot: Pilot, conversationId: string, message: PilotMessage) {
   if (message.labels.includes('TRASH')) return setAside('skipped', 'This email was deleted in Gmail');
   const request = asRequest(pilot, conversationId, message);
   if (typeof request === 'string') return setAside('skipped', request);
-  if (!senderAuthenticated(message, personOf(pilot, conversationId))) {
+  if (!senderAuthenticated(message, senderOf(message))) {
     return setAside('held', 'Gmail could not confirm who sent this email');
   }
   return message.labels.includes('SPAM') ? setAside('held', 'Gmail marked this email as spam') : request;

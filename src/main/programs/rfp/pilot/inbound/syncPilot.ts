@@ -27,6 +27,7 @@ import {
   activeRecipients,
   findPilot,
   isRunning,
+  speakerAt,
   updatePilot,
   type Pilot,
 } from '../pilotRows.ts';
@@ -166,7 +167,7 @@ const opensConversation = (pilot: Pilot, message: PilotMessage): boolean =>
   mayOpen(message) &&
   !isOwnMail(message) &&
   !isAutomatedMail(message) &&
-  activeRecipient(pilot, senderOf(message)) &&
+  activeRecipient(pilot, speakerAt(pilot, senderOf(message))) &&
   Number(message.internalDate) >= Date.parse(pilot.createdAt) &&
   ['To', 'Cc', 'Delivered-To'].some((name) =>
     emailAddresses(emailHeader(message, name)).includes(pilot.config.sender),
@@ -198,14 +199,15 @@ const isOfOtherMail = ({ id }: Pilot, { threadId }: PilotMessage): boolean =>
       .where(and(eq(messages.threadId, threadId), ne(messages.pilotId, id))),
   ].some((query) => query.get() !== undefined);
 
-function openInboundConversation({ id: pilotId, config }: Pilot, message: PilotMessage): string {
+function openInboundConversation(pilot: Pilot, message: PilotMessage): string {
+  const { id: pilotId, config } = pilot;
   const digestKey = `inbound:${message.threadId}`;
   const isIt = and(eq(conversations.pilotId, pilotId), eq(conversations.digestKey, digestKey));
   const known = getDb().select({ id: conversations.id }).from(conversations).where(isIt).get();
   if (known) return known.id;
 
   const id = generateId();
-  const sender = senderOf(message);
+  const sender = speakerAt(pilot, senderOf(message));
   const subject = withoutControlCharacters(emailHeader(message, 'Subject')).trim() || 'Your email to Tavrin';
   getDb()
     .insert(conversations)

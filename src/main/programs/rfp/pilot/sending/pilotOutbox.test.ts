@@ -19,6 +19,7 @@ import {
 import { requirePilot, updatePilot, type Pilot } from '../pilotRows.ts';
 import { mailByKey } from './mailRows.ts';
 import { flushPilotOutbox, reconcilePilotOutbox, resendPilotDelivery } from './pilotOutbox.ts';
+import { replyBinding } from './replyBinding.ts';
 import { CANCELLED } from './rules.ts';
 
 useTestDatabase();
@@ -66,6 +67,20 @@ it('sends a key once, with no link that the conversation does not know', async (
     false,
   ]);
   expect(findClaim(WORKSPACE, { messageId: first!.id })?.ownerKind).toBe('tavrin_outbound');
+});
+
+it('a later mail answers the one that was delivered, under the id that Gmail gave it', async () => {
+  const { id: conversationId } = addConversation(pilot);
+  queueMail(pilot, 'a', { conversationId });
+  gmail.fail('message', 'drop', 99);
+  await flush();
+  gmail.heal();
+  expect(replyBinding(conversationId).replyToMessageId).toBe('');
+  await flush();
+  queueMail(pilot, 'b', { conversationId, ...replyBinding(conversationId) });
+  await flush();
+  const [first, second] = gmail.mailbox.sent.filter(({ subject }) => left().includes(subject));
+  expect(second?.header('In-Reply-To')).toBe(first?.messageId);
 });
 
 it.each([false, true])(

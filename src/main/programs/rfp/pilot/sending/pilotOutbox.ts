@@ -1,19 +1,27 @@
 /** The pilot's table and rules, as the outbox needs them. */
-import { eq, type SQL } from 'drizzle-orm';
+import { eq, gte, type SQL } from 'drizzle-orm';
 import { getDb, rfpEmailOutbox as outbox, timestamp } from '#main/db/index.ts';
 import {
+  emailHeader,
   flushOutbox,
   gmailPilotTransport,
   OUTBOX_MAX_SEND_ATTEMPTS,
   reconcileOutbox,
+  rowIdOfMessageId,
   type GmailPilotTransport,
   type Outbox,
   type OutboxMail,
 } from '#main/email/index.ts';
 import { refusal } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { endBackOff, getPilot, pilotPersona, requirePilot, updatePilot, type Pilot } from '../pilotRows.ts';
 import { cancelMail, inState, listMail, moveMail, type PilotMail } from './mailRows.ts';
 import { assertPilotAccount, CANCELLED, isOfReplacedWork, mayReceive, rebindRefusal } from './rules.ts';
+
+const log = createLogger('rfp-email-outbox');
+
+/** A copy that could not be read for so long was deleted. */
+const READ_SENT_COPY_FOR_MS = 7 * 86_400_000;
 
 const UNCERTAIN = 'Gmail has not confirmed this email. Tavrin looks for it in Sent before it sends it again.';
 const UNDELIVERABLE = `Gmail confirmed none of ${OUTBOX_MAX_SEND_ATTEMPTS} attempts. Look in Sent, and send it again if it is not there.`;
@@ -33,7 +41,11 @@ export const flushPilotOutbox = (
   pilotId: string,
   transport = gmailPilotTransport,
   only?: SQL,
-): Promise<void> => inTurn(pilotId, () => flushOutbox(outboxOf(pilotId, transport, only), transport));
+): Promise<void> =>
+  inTurn(pilotId, async () => {
+    await flushOutbox(outboxOf(pilotId, transport, only), transport);
+    await readDeliveredIds(pilotId, transport);
+  });
 
 export async function reconcilePilotOutbox(
   pilotId: string,
@@ -41,6 +53,21 @@ export async function reconcilePilotOutbox(
   only?: SQL,
 ): Promise<void> {
   await inTurn(pilotId, () => reconcileOutbox(outboxOf(pilotId, transport, only), transport));
+}
+
+/** Gmail gives each mail a Message-ID of its own, which answers must name. What can't be read now is read later. */
+async function readDeliveredIds(pilotId: string, transport: GmailPilotTransport): Promise<void> {
+  const isRecent = gte(outbox.createdAt, timestamp(Date.now() - READ_SENT_COPY_FOR_MS));
+  for (const mail of listMail(pilotId, inState('sent'), isRecent)) {
+    if (!mail.providerId || !rowIdOfMessageId(mail.messageId)) continue;
+    try {
+      const copy = await transport.message(requirePilot(pilotId).connectionId, mail.providerId, 'headers');
+      const messageId = copy && emailHeader(copy, 'Message-ID');
+      if (messageId) moveMail(mail, { messageId });
+    } catch (err) {
+      log.warn({ err, outboxId: mail.id }, 'The sent copy of an email could not be read');
+    }
+  }
 }
 
 /** The owner's choice: an earlier attempt may have been delivered. */

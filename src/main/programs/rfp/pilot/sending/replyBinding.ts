@@ -1,4 +1,5 @@
 import { and, eq, isNotNull, ne } from 'drizzle-orm';
+import { rowIdOfMessageId } from '#main/email/index.ts';
 import { getDb, rfpEmailMessages as messages, rfpEmailOutbox as outbox } from '#main/db/index.ts';
 
 /**
@@ -33,5 +34,6 @@ export function replyBinding(
       .at(-1) ??
     {};
   if (!threadId || replyToMessageId === undefined) throw new Error('No delivered digest binding');
-  return { threadId, replyToMessageId };
+  // An id of our own outbox is on no mail that anybody has received.
+  return { threadId, replyToMessageId: rowIdOfMessageId(replyToMessageId) ? '' : replyToMessageId };
 }
