@@ -62,14 +62,14 @@ test(
   { timeout: 240_000 },
   async () => {
     await app.page.locator('nav ::-p-text(Workflows)').click();
-    await press('New Workflow', 'link');
+    await press('New workflow', 'link');
     await control('textbox', 'Goal').fill(WORDS);
-    await press('Start authoring');
+    await press('Draft the steps');
     await see('Shall I set it up like this?');
 
     // The draft waits in the list and among the chats, and its question is still there on return.
     await press('Back to Workflows');
-    await see('Setups you have not finished');
+    await see('Workflows that you have begun');
     await control('link', 'Monday folder summary').wait();
     await app.page.goto(new URL('/?view=chat', app.page.url()).href);
     await app.page.locator('aside[aria-label=Chats] button[title^="Every Monday"]').click();

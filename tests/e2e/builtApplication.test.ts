@@ -11,7 +11,7 @@ test('what `npm start` builds opens its window, and a new owner comes to Home', 
     const { page } = await tavrin.start('main', { TAVRIN_AUTO_CONNECT: '0' });
     await signIn(page);
     expect(new URL(page.url()).pathname).toBe('/');
-    await page.waitForSelector('::-p-text(What should Tavrin find for you?)');
+    await page.waitForSelector('::-p-text(Add a key for an AI model)');
     await page.waitForSelector('[aria-label="What should get done?"]');
   } finally {
     await tavrin.remove();

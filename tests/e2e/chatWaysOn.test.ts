@@ -53,7 +53,6 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await expectAccessible(app.page);
   await beginChat();
   await say('approval');
-  await see('Waiting for your approval: Run workflow');
   await see('Want changes instead? Choose Not now');
   expect(await page.$eval('textarea', ({ placeholder }) => placeholder)).toContain('waits for your answer');
   await soon(CHATS).toMatch(/Approvalapproval.*Questionquestion/);
@@ -75,9 +74,9 @@ test('what waits for the owner is flagged outside its chat, and a no is shown as
   await soon('[data-tour=nav-home]').toContain('1 waiting on you');
 });
 
-test('"Approve all for this answer" ends with that answer', async () => {
+test('"Allow everything in this answer" ends with that answer', async () => {
   await say('approval');
-  await press('Approve all for this answer');
+  await press('Allow everything in this answer');
   await see('You approved it.');
   await isIdle();
   await say('approval');

@@ -65,6 +65,13 @@ test('the demo room shows its records, and a prepared request asks for its revie
   expect(lastTurn()).toContain('Is this notice right for the customer?');
 });
 
+test('a form of the chat opens under the same character', async () => {
+  await app.page.type(FIELD, '/todo');
+  await app.page.keyboard.press('Enter');
+  await see('What has to be done?');
+  await app.page.locator('button ::-p-text(Cancel)').click();
+});
+
 test('a reply that searched is saved as a workflow, and one that only talked is not', async () => {
   const { page } = app;
   await page.locator('button[aria-label="Save as workflow"]').click();
@@ -86,7 +93,7 @@ test('a reply that searched is saved as a workflow, and one that only talked is 
   await see('Search the web with these 2 queries');
   await expectAccessible(page);
   await page.locator('button ::-p-text(Save workflow)').click();
-  await see('it runs Mondays at 9:00');
+  await see('it runs Mondays at 9:00 AM');
   await vi.waitFor(() => {
     const learned = getDb()
       .select()

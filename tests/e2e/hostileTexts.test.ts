@@ -41,6 +41,8 @@ const orderOf = (road: Road) =>
 function wish(name: string, schema: Json = {}): unknown {
   const { type, properties, items } = schema;
   const options = schema.enum;
+  // A document that there is none of would be refused before anybody is asked.
+  if (name === 'attach') return [];
   if (Array.isArray(options)) return options[0] as unknown;
   if (type === 'object' || properties)
     return Object.fromEntries(

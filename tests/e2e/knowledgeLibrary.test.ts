@@ -69,7 +69,7 @@ test('a doc is written in a new folder, and no key is lost by leaving at once', 
   await row('Brackenmoor Dental').click();
   await press('Always', 'radio');
   await press('Applies to', 'combobox');
-  await press('All Rooms', 'option');
+  await press('All rooms', 'option');
   await expect
     .poll(() => listed('Brackenmoor Dental'), patiently)
     .toMatchObject({ activationMode: 'always', applicability: { scopeKey: '*', usage: 'context' } });

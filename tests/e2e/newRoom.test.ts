@@ -37,9 +37,9 @@ async function openedRoom(): Promise<string> {
 
 test('rooms are made from a sentence, from a reviewed plan and from a pack, and the rail lists them', async () => {
   const { page } = app;
-  await press('Team', 'nav a');
+  await press('Rooms', 'nav a');
   await see('Use this room');
-  await press('Add a teammate');
+  await press('New room');
   await fill('What should this room look after?', 'Keep an eye on my stocks and their news');
   await press('Create room');
   await see('There is a ready-made room for this');
@@ -55,7 +55,7 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await page.keyboard.press('Enter');
   expect(await openedRoom()).toBe('stock-watch');
 
-  await press('Add a teammate', 'nav');
+  await press('New room', 'nav');
   await fill('What should this room look after?', 'Track our sign orders');
   await press('Create room');
   await openedRoom();
@@ -63,7 +63,7 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
 
   setProgramFlag(workspaceId, 'programs.roomSetupInterview', false);
   await page.reload();
-  await press('Add a teammate', 'nav');
+  await press('New room', 'nav');
   await fill('What should this room look after?', 'Follow up on open quotes');
   await press('Draft my room');
   await see('Review your room');
@@ -87,7 +87,7 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await page.locator('nav [aria-label="Quotes options"]').click();
   await press('Pause room', '[role=menu]');
   await expect.poll(() => getProgramCharter(workspaceId, programId)?.pausedAt, patiently).toBeTruthy();
-  await press('Team', 'nav a');
+  await press('Rooms', 'nav a');
   await see('#stock-watch', 'main');
   await expectAccessible(page);
 });

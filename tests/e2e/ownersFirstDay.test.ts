@@ -152,7 +152,7 @@ async function addServer() {
 }
 
 async function setUpStockPack() {
-  await pick('Add a teammate', 'nav');
+  await pick('New room', 'nav');
   await pick('Stock Watch', 'main button');
   await control('Add Stock Watch', 'button').wait();
   await expectAccessible(app.page);
@@ -163,7 +163,7 @@ async function setUpStockPack() {
   await press('Save tickers');
   await see('Saved your tickers');
   await openSettings('Credentials');
-  await app.page.locator('button[aria-label^="Manage Finnhub"]').click();
+  await app.page.locator('button[aria-label*="Finnhub"]').click();
   await enterKey(FINNHUB_KEY);
   await control('Remove', 'button').wait();
   await app.page.keyboard.press('Escape');
@@ -200,7 +200,7 @@ async function runAndSchedule() {
   await press('Schedule', 'tab');
   await press('Turn on');
   await see('Schedule saved');
-  expect(listHooks('default')).toMatchObject([{ active: true, config: { cron: '0 12 * * 1-5' } }]);
+  expect(listHooks('default')).toMatchObject([{ active: true, config: { cron: '0 7 * * 1-5' } }]);
 }
 
 async function readCostAndLog() {
@@ -261,7 +261,7 @@ async function carryToAnotherWorkspace() {
   expect(listPlaybooks(id)).toMatchObject([{ defaultAgentId: analyst?.id, trigger: { enabled: false } }]);
 
   await press('Credentials', 'link');
-  await app.page.locator('button[aria-label^="Manage Finnhub"]').wait();
+  await app.page.locator('button[aria-label*="Finnhub"]').wait();
 }
 
 test("an owner's first day, from an empty folder to a plugin in a second workspace", async () => {

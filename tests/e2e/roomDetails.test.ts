@@ -46,7 +46,7 @@ test('the owner steers a room from its details, and at last removes it', async (
   await see('Next check:');
   await named('Count the stock').click();
   await named('Runs', 'combobox').click();
-  await named('Every day at 9:00', 'option').click();
+  await named('Every day at 9:00 AM', 'option').click();
   await expect.poll(() => states()[1]).toEqual(['active', true]);
   await named('Pause Chase late orders').click();
   await named('Resume Chase late orders').wait();

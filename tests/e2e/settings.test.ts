@@ -34,7 +34,7 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   await press('Open Settings');
   await see('Required to run anything');
   await expectAccessible(page);
-  await press('Manage Anthropic');
+  await press('Add key Anthropic');
   for (const key of ['stand-in-key-first-1111', 'stand-in-key-second-2222']) {
     await page.locator('input[type=password]').fill(key);
     await page.keyboard.press('Enter');

@@ -116,7 +116,7 @@ test('a deck is typed in, rearranged and exported, and no key is lost on the way
   expect(body!.content).toMatchObject({
     paragraphs: ['Brass letters', 'Lamps', 'Fitting'].map((text) => ({
       bullet: 'disc',
-      runs: [{ text, fontSize: 20 }],
+      runs: [{ text, fontSize: 28 }],
     })),
   });
   // Four pixels off the middle, it has snapped back to it.

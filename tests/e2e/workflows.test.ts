@@ -71,10 +71,10 @@ test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 
   await see('Schedule saved');
   expect(schedules()).toMatchObject([{ active: true, config: { cron: trigger?.schedule } }]);
   await choose('How often', 'Weekly');
-  await see('Will save as: Weekly on Mon');
+  await see('Will save as: Mondays at 9:00 AM');
   await check();
   await press('Save schedule');
-  await see('Mondays at 9:00');
+  await see('Mondays at 9:00 AM');
   expect(schedules()).toMatchObject([{ active: true, config: { cron: '0 9 * * 1' } }]);
 
   await press('Rename');
@@ -105,7 +105,7 @@ test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 
 test('an automation makes a to-do of a task that was run once', { timeout: 300_000 }, async () => {
   await go('Workflows');
   await press('Automations', 'link');
-  await press('New Automation', 'link');
+  await press('New automation', 'link');
   await control('textbox', 'Name').fill('Look over results');
   await choose('Trigger event', 'A run completes');
   await choose('Action', 'Create a to-do');

@@ -56,6 +56,7 @@ export {
   type WebhookAccess,
 } from './triggers/hooks/storedHooks.ts';
 export { settleMissed } from './triggers/hooks/settleMissed.ts';
+export { comesAgainSoon } from './triggers/holds/missedSchedules.ts';
 export { keepHeldWork } from './triggers/holds/keepHeldWork.ts';
 export { hookScheduler } from './triggers/schedules/HookScheduler.ts';
 export { startHooks } from './triggers/startHooks.ts';

@@ -28,6 +28,8 @@ import { addHook } from './triggers/triggers.fixture.ts';
 const MINUTE = 60_000;
 /** In minutes. */
 const STEP = 20;
+/** How long the computer stays open from noon on. */
+const AFTERNOON = 60;
 const MODEL = 'claude-sonnet-4-6';
 
 useTestDatabase();
@@ -154,7 +156,7 @@ it('does all that is due in a month of trouble once, or holds it for a cause tha
       await pass(time === '06' ? 0 : time === '12' ? 295 : 35);
       weather[`${day} ${time}`]?.();
     }
-    await pass(11 * 60);
+    await pass(AFTERNOON);
     for (const id of names) {
       const done = runsOf(id, morning).filter(({ status }) => status === 'completed').length;
       const hold = holdOf(workOf(id));
@@ -169,7 +171,7 @@ it('does all that is due in a month of trouble once, or holds it for a cause tha
       });
     }
     // The lid is closed until half past six.
-    vi.setSystemTime(Date.now() + (24 * 60 - 11 * 60 - 330) * MINUTE);
+    vi.setSystemTime(Date.now() + (24 * 60 - AFTERNOON - 330) * MINUTE);
   }
   expect(held).toEqual([
     '7 mail: connection',

@@ -122,6 +122,7 @@ it.each<[string, Parameters<typeof addHook>[0], Run | null, boolean]>([
     null,
     false,
   ],
+  ['it comes again within the hour', { config: { cron: '0 7,13 * * *', timezone: 'UTC' } }, null, false],
   ['it is a heartbeat', { config: { cron: '0 7 * * *', heartbeatIntervalMinutes: 30 } }, null, false],
   ['it cannot be read', { config: { cron: 'sometimes' } }, null, false],
   ['it is off', { active: false }, null, false],

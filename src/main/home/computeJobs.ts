@@ -1,10 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, asc, eq, ne, notInArray, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
+import { comesAgainSoon } from '#main/engine/index.ts';
 import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
-import { describeCron } from '#shared/workflowSchedule.ts';
+import { scheduleInWords } from '#shared/workflowSchedule.ts';
 
 /** A run may wait for its place, and a computer that wakes up needs a while to catch up. */
 const OVERDUE_GRACE_MS = 30 * 60_000;
@@ -47,11 +48,11 @@ const triggerLabel: Record<Hook['type'], string> = {
 
 function triggerOf({ type, config }: Hook, now: number): NonNullable<Job['trigger']> {
   const cron = textOf(config.cron);
-  const words = cron && describeCron(cron);
+  const words = cron && scheduleInWords(cron);
   const nextRun =
     type === 'schedule' && !config.heartbeatIntervalMinutes && parseSchedule(config)?.nextRun(new Date(now));
   return {
-    label: words && words !== cron ? words.replace(/^./, (first) => first.toUpperCase()) : triggerLabel[type],
+    label: words && words !== cron ? words : triggerLabel[type],
     active: true,
     nextRunAt: nextRun ? nextRun.toISOString() : null,
   };
@@ -193,7 +194,9 @@ function isOverdue(hook: Hook, latestRunAt: string | undefined, now: number): bo
   if (hook.type !== 'schedule' || hook.config.heartbeatIntervalMinutes) return false;
   const schedule = parseSchedule(hook.config);
   const firedAt = schedule ? prevFireAt(schedule, now) : undefined;
-  if (firedAt === undefined || now - firedAt <= OVERDUE_GRACE_MS) return false;
+  if (firedAt === undefined || now - firedAt <= OVERDUE_GRACE_MS || comesAgainSoon(hook.config, now)) {
+    return false;
+  }
   return ![latestRunAt, hook.createdAt, hook.lastTriggeredAt].some((at) => at && Date.parse(at) >= firedAt);
 }
 

@@ -28,7 +28,7 @@ export const STEP_COPY: Record<SetupCardStep, StepCopy> = {
   },
   role: {
     title: 'What’s your role?',
-    statusChip: 'Setup · one tap',
+    statusChip: 'Setup · one click',
     what: 'Sharpens what Tavrin suggests and how it writes for you.',
     skipLabel: 'Skip',
   },

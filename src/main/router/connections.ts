@@ -28,6 +28,7 @@ import {
   updateToLatest,
   updateToolSettings,
 } from '#main/connections/index.ts';
+import { usesOfConnection } from '#main/rooms/index.ts';
 import {
   listAllowedMessages,
   listBrowserSignIns,
@@ -80,6 +81,8 @@ export const connectionsRouter = router({
     .input(z.object({ integrationId: z.string(), credentials }))
     .mutation(({ input }) => installFromCatalog(input.integrationId, input.credentials)),
   test: byId.mutation(({ input }) => connected(testConnection(input.id))),
+  /** For the question whether to remove it. */
+  usesOf: byId.query(({ input }) => usesOfConnection(input.id)),
   delete: byId.mutation(async ({ input }) => {
     await removeConnection(input.id);
     return { success: true };

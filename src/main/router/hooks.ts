@@ -1,7 +1,14 @@
 import { z } from 'zod';
-import { createHook, deleteHook, listHooks, updateHook, webhookAccess } from '#main/engine/index.ts';
+import {
+  createHook,
+  deleteHook,
+  listHooks,
+  settleMissed,
+  updateHook,
+  webhookAccess,
+} from '#main/engine/index.ts';
 import { HookCreateSchema, HookUpdateSchema } from '#shared/schemas/hook.ts';
-import { procedure, router } from './procedure.ts';
+import { inWorkspace, procedure, router } from './procedure.ts';
 
 const byId = procedure.input(z.object({ id: z.string() }));
 
@@ -16,6 +23,9 @@ export const hooksRouter = router({
     deleteHook(input.id);
     return { success: true };
   }),
+  settleMissed: inWorkspace
+    .input(z.object({ until: z.string(), run: z.boolean() }))
+    .mutation(({ input }) => settleMissed(input)),
   /** The address and the secret that the owner gives to the program that calls. */
   webhookAccess: byId.query(({ input }) => webhookAccess(input.id)),
 });

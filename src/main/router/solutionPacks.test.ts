@@ -95,7 +95,8 @@ it('installs the stock pack, takes its tickers, runs it at once and then on its 
   const { playbookId } = await packs.enablePackSchedule(STOCKS);
   expect(await packs.packSchedule(STOCKS)).toMatchObject({ playbookId, enabled: true });
   const hook = getDb().select().from(hooks).get();
-  expect(hook).toMatchObject({ playbookId, active: true, config: { cron: '0 12 * * 1-5', timezone: 'UTC' } });
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  expect(hook).toMatchObject({ playbookId, active: true, config: { cron: '0 7 * * 1-5', timezone } });
   scriptBrief('VOO');
   eventBus.emit({ type: 'schedule.triggered', hookId: hook!.id });
   const runs = () => getDb().select().from(workflowRuns).all();

@@ -30,7 +30,8 @@ export {
   websitesMadeUpIn,
 } from './evidence/urlsInText.ts';
 export { JUDGMENT_WRITER } from './judgment/llmJudgment.ts';
-export { getOutputKindUserOnlyInputs } from './output/outputTool.ts';
+export { getOutputKindUserOnlyInputs, mockOutputId } from './output/outputTool.ts';
+export { TODO_FIELDS } from './output/outputTodo.ts';
 export { randomAvatar } from './output/randomAvatar.ts';
 export {
   evaluateMcpPermission,

@@ -19,7 +19,8 @@ export const REQUIREMENTS_FIELD_DESCRIPTIONS: FieldDescriptions = {
   'entity.collectionName': null,
   'entity.dedupStream': null,
   'entity.dedupUnit': null,
-  'entity.identityHint': 'The field by which a record is known again.',
+  'entity.identityHint':
+    'The field by which a record is known again. Where changes matter, a derived one that holds what may change, such as "A4 paper: $5.20".',
   'entity.schemaRef': null,
   'entity.fieldShape': 'The fields that later operations need.',
   'entity.fieldShape.items.source': 'Read, worked out by the run, or the same for all.',

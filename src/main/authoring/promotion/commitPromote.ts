@@ -27,7 +27,7 @@ import type { PromoteReadiness, PromoteResult } from '#shared/schemas/promoteRea
 import type { TaskConfig } from '#shared/schemas/taskConfig.ts';
 import { isUnattendedTrigger, type TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { recordInTxAndQueueEmit, writeAndPublish, type Tx } from '../events/eventLog.ts';
-import { draftedPlaybook, plannedDestination } from '../rehearsal/draftedPlaybook.ts';
+import { draftedPlaybook, hasResult, plannedDestination } from '../rehearsal/draftedPlaybook.ts';
 import { updateSessionRow } from '../sessions/sessionRows.ts';
 import { withSavedChanges } from './editedPlaybook.ts';
 import { isLeasedBy, NO_LEASE } from './lease.ts';
@@ -66,17 +66,18 @@ export const refuse = (reason: Refusal['reason'], message: string): Refusal => (
 
 function shapeRefusal({ columns }: Drafted, { steps }: PhysicalPlan): Refusal | undefined {
   const transition = isUnattendedTrigger(columns.trigger) ? 'schedule' : 'save';
+  const saysResult = hasResult(columns, steps);
   const issues = checkPlaybookShape({
     ...columns,
     stepCount: 0,
     compiledStepCount: steps.length,
     params: columns.inputs,
-    hasFinalOutputFormat: columns.finalOutput !== null,
+    hasFinalOutputFormat: saysResult,
     hasSampleOutput: Boolean(columns.sampleOutput),
   });
   const isOutputNeeded =
     transition === 'schedule' || issues.some(({ code }) => code === 'missing-final-output');
-  if (isOutputNeeded && !columns.finalOutput) {
+  if (isOutputNeeded && !saysResult) {
     return refuse(
       'MISSING_FINAL_OUTPUT',
       'This workflow does not say yet what it produces. Tell the planner what the result should look like and where it should go, then save again.',

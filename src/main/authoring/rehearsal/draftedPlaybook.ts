@@ -37,6 +37,15 @@ const synthesizeWorkSpec = ({ id, intent }: AuthoringSession): WorkSpec => ({
   constraints: { allowExternalSend: false, allowDestructive: false, requireHumanApproval: [], forbid: [] },
 });
 
+/** A workflow that only makes to-dos, or only writes to people, has its result in what its steps do. */
+export function hasResult(
+  { finalOutput }: { finalOutput: unknown },
+  steps: readonly PhysicalStep[],
+): boolean {
+  const { requiredOutputStepIds = [], requiredDeliveryStepIds = [] } = plannedOutcomeOf(steps) ?? {};
+  return Boolean(finalOutput) || requiredOutputStepIds.length + requiredDeliveryStepIds.length > 0;
+}
+
 /** All steps once more as a whole. */
 export function compileDraft(
   session: AuthoringSession,

@@ -16,7 +16,7 @@ import { hasPassed, isLeftToRehearsal } from '../steps/stepRows.ts';
 import { stepStateService } from '../steps/stepStateService.ts';
 import { cadenceOfTrigger, describeCadence } from './cadence.ts';
 import { computeCostEstimate } from './costEstimate.ts';
-import { draftedPlaybook } from './draftedPlaybook.ts';
+import { draftedPlaybook, hasResult } from './draftedPlaybook.ts';
 import { syncChainRehearsalStatus } from './rehearsalStatus.ts';
 
 type Step = AuthoringStepStateRecord;
@@ -125,6 +125,10 @@ export function buildPromoteReadiness(sessionId: string): PromoteReadiness {
   const steps = stepStateService.list(sessionId).filter(({ state }) => state !== 'demoted');
   const errors = errorsOf(session);
   const { columns, openQuestions } = draftedPlaybook(session);
+  const saysResult = hasResult(
+    columns,
+    steps.flatMap(({ physicalStepSnapshot }) => physicalStepSnapshot ?? []),
+  );
   const cadence = draft?.trigger ? cadenceOfTrigger(draft.trigger) : requirements?.cadence;
 
   const atRisk = steps.flatMap((step) => {
@@ -153,7 +157,7 @@ export function buildPromoteReadiness(sessionId: string): PromoteReadiness {
     decision: buildReadinessDecision({
       ...counted,
       compileVerdict: compiled?.status === 'blocked' ? 'blocked' : deriveCompileVerdict(errors),
-      outputContract: { status: columns.finalOutput ? 'present' : 'missing' },
+      outputContract: { status: saysResult ? 'present' : 'missing' },
       validatedSteps: validatedSteps + steps.filter(isLeftToRehearsal).length,
       semanticCompileStatus: compiled?.status,
       activeCompileSessionId: session.activeCompileSessionId,

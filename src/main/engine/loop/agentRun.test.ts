@@ -14,6 +14,7 @@ import {
   runSteps,
   seenItems,
   timestamp,
+  upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
@@ -88,7 +89,10 @@ it.each([
   ['with a compiled plan', { planData: { steps: [{ id: 's', goal: 'Read' }] } }, undefined],
 ])('has a researcher cover the field in work %s: %s', async (_, playbookSnapshot, expected) => {
   const researcher = { id: 'sage', workspaceId: 'w', name: 'Sage', agentType: 'research' } as const;
-  getDb().insert(agents).values({ ...researcher, createdAt: timestamp() }).run();
+  getDb()
+    .insert(agents)
+    .values({ ...researcher, createdAt: timestamp() })
+    .run();
   let researchMode: boolean | undefined;
   script = async ({ task }) => {
     ({ researchMode } = task);
@@ -240,6 +244,37 @@ it.each([
   await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status: 'completed', error: null }));
   expect(taken).toBe(turns);
   expect(readRun(runId)?.runSummary).toMatchObject({ headline: 'Nobody is waiting', silent: false });
+});
+
+it('asks its agent for nothing more once something outside of the work keeps it from being done', async () => {
+  let taken = 0;
+  script = async () => {
+    taken++;
+    const spent = {
+      id: 'spent',
+      workspaceId: 'default',
+      model: 'm',
+      inputTokens: 1,
+      outputTokens: 1,
+      cost: 5,
+    };
+    getDb()
+      .insert(llmUsage)
+      .values({ ...spent, createdAt: timestamp() })
+      .onConflictDoNothing()
+      .run();
+    upsertSetting('default', 'monthly_budget_usd', '1');
+    return 'I could not write to Ada.';
+  };
+  const steps = [
+    { id: 'read', toolName: 'mcp_c_gmail_search' },
+    { id: 'mail', toolName: 'mcp_c_gmail_send', staticInputs: { to: 'ada@a.org' } },
+  ];
+  const outcomeEvidence = { requiredRetrievalStepIds: ['read'], requiredDeliveryStepIds: ['mail'] };
+  const runId = storeQueuedRun({ playbookSnapshot: { planData: { steps, outcomeEvidence } } });
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.status).toBe('completed_with_errors'));
+  expect(taken).toBe(1);
 });
 
 it('counts what an earlier attempt of the run has written and sent', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import {
   browserSession,
   forgetBrowserRecipe,
@@ -7,6 +8,8 @@ import {
 } from '#main/browser/index.ts';
 import { expenseRuns, roomQueue } from '#main/contracts/engine.ts';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { isOutsideTrouble } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -26,6 +29,10 @@ import { executeAgentRun } from './executeAgentRun.ts';
 import { failRun, storeCost } from './finishRun.ts';
 import { hasStep, readStepEvents } from './stepRow.ts';
 
+const log = createLogger('run-loop');
+
+const STORE_AGAIN_MS = 3000;
+
 /** Carries a queued run to a status in which no loop runs. */
 export async function executeRunAsync(
   context: EngineContext,
@@ -36,16 +43,31 @@ export async function executeRunAsync(
   try {
     await execute(context, run, signal);
   } catch (error) {
-    if (!signal.aborted) endFailedRun(context, run, error);
+    await endFailedRun(context, run, error, signal);
   }
   browserSession.takeRecipeLog(run.id);
   // Whoever stopped the run has written its status, and can't know what it had cost.
   if (signal.aborted) storeCost(run);
 }
 
-function endFailedRun(context: EngineContext, run: RunRow, error: unknown): void {
-  if (runStatus(run.id) === 'queued') stateMachine.transition(run.id, 'running', { queuedAt: null });
-  if (isExecuting(runStatus(run.id))) failRun(context, run, error);
+/** On a full disk the failure cannot be stored either, and the run would seem to work for ever. So it is stored later. */
+async function endFailedRun(
+  context: EngineContext,
+  run: RunRow,
+  error: unknown,
+  signal: AbortSignal,
+): Promise<void> {
+  while (!signal.aborted) {
+    try {
+      if (runStatus(run.id) === 'queued') stateMachine.transition(run.id, 'running', { queuedAt: null });
+      if (isExecuting(runStatus(run.id))) failRun(context, run, error);
+      return;
+    } catch (err) {
+      if (!isOutsideTrouble(err)) throw err;
+      log.warn({ err, runId: run.id }, 'The end of a run could not be stored yet');
+      await setTimeout(STORE_AGAIN_MS, undefined, { signal, ref: false }).catch(() => undefined);
+    }
+  }
 }
 
 const isExecuting = (status: RunStatus | undefined): boolean =>

@@ -18,6 +18,7 @@ import { isRoomJob } from '../preparation/request.ts';
 import { documentsOf } from '../results/documentsOf.ts';
 import type { RunRow } from '../runs.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
+import { causeOfFailure } from '../triggers/holds/causes.ts';
 import type { StepTask } from './buildStepTask.ts';
 import type { PreparedPlaybook } from './preparedPlaybook.ts';
 import { isSpent } from './runBudget.ts';
@@ -100,7 +101,8 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
     const capped =
       result.capped ?? (verdict.status === 'failed' && isSpent(task.runBudget) ? true : undefined);
     const isOver = capped || attempt >= maxRetries || onlyOwesResult(verdict);
-    if (verdict.status !== 'failed' || isOver) return { content, verdict, costUsd, capped };
+    if (verdict.status !== 'failed' || isOver || causeOfFailure(run))
+      return { content, verdict, costUsd, capped };
 
     const next = attempt + 1;
     const retry = {
@@ -125,7 +127,8 @@ async function finishPlan(input: CoreInput, result: StepResult): Promise<StepRes
   const { run, briefing, playbook, task, journal, signal, maxRetries } = input;
   if (signal.aborted || maxRetries === 0 || settlementVerdict(run)) return result;
   const { missing } = plannedOutcome(run, playbook, journal.uncutEvents, result.content);
-  if (missing.length === 0) return result;
+  // Without its sign-in it would only say the same again, and its schedule makes up for it.
+  if (missing.length === 0 || causeOfFailure(run)) return result;
   const worked = reconstructAssistantTurn(result.content, journal.uncutEvents, MAX_RESULT_CHARS);
   const completed = stepsClosedSoFar(task, journal.events);
   journal.supersedeText();

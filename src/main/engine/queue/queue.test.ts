@@ -19,7 +19,7 @@ import { PausableTimeout } from '../PausableTimeout.ts';
 import { createRegisters } from '../registers.ts';
 import { readRun } from '../runs.ts';
 import { startOwnerGates } from '../startOwnerGates.ts';
-import { runStatus } from '../stateMachine.ts';
+import { runStatus, stateMachine } from '../stateMachine.ts';
 import { pauseTimeLimits, resumeTimeLimits } from '../timeLimits.ts';
 import { getConcurrentRunLimit } from './capacity.ts';
 import { acquireLease, releaseLease, renewLease } from './lease.ts';
@@ -90,6 +90,26 @@ it('holds runs until there is capacity and takes them in their order, of every w
   expect(started).toEqual([first, third, second]);
   expect(executionEngine.queueDepth).toBe(0);
 });
+
+it('ends a run that failed on a full disk as soon as that can be stored', async () => {
+  const { transition } = stateMachine;
+  const isFull = vi.fn<() => boolean>().mockReturnValueOnce(true).mockReturnValue(false);
+  const spy = vi.spyOn(stateMachine, 'transition').mockImplementation((id, status, patch) => {
+    if (status === 'failed' && isFull()) throw Object.assign(new Error('Full'), { code: 'SQLITE_FULL' });
+    transition(id, status, patch);
+  });
+  onTestFinished(() => spy.mockRestore());
+  const [run, next] = [storeQueuedRun(), storeQueuedRun()];
+  script = async ({ task }) => {
+    await setImmediate();
+    if (task.runId === run) throw new Error('Nothing can be written');
+    return 'Done.';
+  };
+  executionEngine.startRun(run);
+  executionEngine.startRun(next);
+  await vi.waitFor(() => expect(runStatus(next)).toBe('completed'), 10_000);
+  expect([runStatus(run), isFull.mock.calls.length]).toEqual(['failed', 2]);
+}, 20_000);
 
 it('lets a run and the run that it waits for share a place', async () => {
   const parent = storeQueuedRun();

@@ -8,13 +8,14 @@ import {
   summaryOfRun,
 } from '#main/feed/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
+import { holdOf } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { withinBudget } from '#main/models/index.ts';
 import type { RunSummary } from '#shared/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import type { RunStatus } from '#shared/schemas/runStatus.ts';
+import { hasHeldBack, type RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import type { RunRow } from '../runs.ts';
+import { readRun, type RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
@@ -45,7 +46,7 @@ export function afterRun({ run, playbook, status, content, roomScoped, hasWorked
   }
   // In a turn of its own: many runs may end together.
   setImmediate(() => {
-    void retryFireAndForget(() => report(run, playbook, content), 'Run summary');
+    void retryFireAndForget(() => report(run, playbook, content, status), 'Run summary');
     void retryFireAndForget(() => remember(run, status, hasWorked ? content : ''), 'Run memory');
   });
 }
@@ -70,7 +71,12 @@ async function retryFireAndForget(fn: () => Promise<unknown>, label: string, max
   }
 }
 
-async function report(run: RunRow, playbook: PreparedPlaybook, content: string): Promise<void> {
+async function report(
+  run: RunRow,
+  playbook: PreparedPlaybook,
+  content: string,
+  status: RunStatus,
+): Promise<void> {
   const { id: runId, workspaceId, playbookId } = run;
   const playbookName = run.playbookName || run.taskTitle || '';
   const outputs = [content];
@@ -79,19 +85,48 @@ async function report(run: RunRow, playbook: PreparedPlaybook, content: string):
   const isPart =
     run.inputs.roomRequestKind === 'setup' || rfpRuns.rfpRunSettlement(workspaceId, runId) !== null;
   // Home's card and the run's summary come of one question.
-  const known = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
+  const summary = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
+  // What waits for the owner's yes has a card of its own.
+  const isHeldBack = hasHeldBack(readRun(runId) ?? run);
+  const fellShort = status === 'completed_with_errors' && !isPart && !isHeldBack;
+  const known = fellShort && summary?.silent ? shortfallSummary(playbookName, content) : summary;
   const briefing = { ...finished, playbookId, runSummary: known };
-  const isTold = !isPart && reachesFeed(run, playbook) && !reasonAgainstBriefing(briefing);
+  const isTold =
+    !isPart &&
+    !(fellShort && isMadeUpFor(run)) &&
+    reachesFeed(run, playbook) &&
+    !reasonAgainstBriefing(briefing);
   if (isTold) await publishFeed(briefing);
   // Whoever was asked for the card has summed the run up too, or could not.
   if (known || !isTold) await summarizeRun({ ...finished, preauthored: known });
 }
 
+/** Home has a card for what holds the schedule, which does all of this run's work once that has gone. */
+function isMadeUpFor({ triggeredBy, startTime }: RunRow): boolean {
+  const held = triggeredBy ? holdOf({ kind: 'hook', workId: triggeredBy }) : undefined;
+  return held !== undefined && held.cause !== 'failures' && held.since <= startTime;
+}
+
+/** An agent that could not read its source may call that "nothing new". For the owner it is news. */
+function shortfallSummary(name: string, content: string): RunSummary {
+  return {
+    headline: `Not done: ${name}`.slice(0, 80).toWellFormed(),
+    teaser: plainLines(content).join(' ').slice(0, 280).toWellFormed() || 'See the run for what went wrong.',
+    highlights: [],
+    silent: false,
+    kind: 'insight',
+    severity: 'warning',
+  };
+}
+
 const MARKUP = /^[\s#>*+-]+|\*\*|`/g;
+
+const plainLines = (content: string): string[] =>
+  content.split('\n').flatMap((line) => line.replaceAll(MARKUP, '').trim() || []);
 
 /** Once the budget is used up no model may sum a run up. It was paid for, so it is told in its own first words. */
 function firstLines(workspaceId: string, content: string): RunSummary | undefined {
-  const [headline, ...rest] = content.split('\n').flatMap((line) => line.replaceAll(MARKUP, '').trim() || []);
+  const [headline, ...rest] = plainLines(content);
   if (!headline || withinBudget(workspaceId)) return undefined;
   const teaser = (headline.length > 80 ? [headline, ...rest] : rest).join(' ');
   return {

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import {
   artifacts,
@@ -11,6 +11,8 @@ import {
   upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
+import { summaryOfRun } from '#main/feed/index.ts';
+import { holdWork } from '#main/lib/index.ts';
 import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
@@ -178,4 +180,39 @@ it('tells of a run in its own words once the budget is used up', async () => {
       { runId, headline: 'Two bills are due', teaser: 'Acme: $380 Water: $40' },
     ]),
   );
+});
+
+describe('of a run that ended with errors', () => {
+  const content = 'The price page could not be found.';
+  function end() {
+    const inputs = { triggeredBy: 'hook', startTime: '2026-03-02T09:00:01.000Z' };
+    const runId = storeQueuedRun({
+      status: 'completed_with_errors',
+      playbookName: 'Watch prices',
+      ...inputs,
+    });
+    const answer = `${content}\n\`\`\`runSummary\n{"silent": true}\n\`\`\``;
+    summaryOfRun({ runId, outputs: answer });
+    const playbook = {} as PreparedPlaybook;
+    const ended = { status: 'completed_with_errors', content, roomScoped: false, hasWorked: false } as const;
+    afterRun({ run: readRun(runId)!, playbook, ...ended });
+    return vi.waitFor(() => expect(readRun(runId)?.runSummary).toMatchObject({ silent: false }));
+  }
+  const cards = () => getDb().select().from(feedItems).all();
+
+  it('tells the owner, although its agent found nothing to tell', async () => {
+    await end();
+    await vi.waitFor(() =>
+      expect(cards()).toMatchObject([
+        { headline: 'Not done: Watch prices', teaser: content, severity: 'warning' },
+      ]),
+    );
+  });
+
+  it('leaves it to the card of what holds its schedule', async () => {
+    const hold = { cause: 'connection', causeId: 'gmail', reason: 'Signed out.' } as const;
+    holdWork('default', { kind: 'hook', workId: 'hook' }, { ...hold, since: '2026-03-02T09:00:00.000Z' });
+    await end();
+    expect(cards()).toEqual([]);
+  });
 });

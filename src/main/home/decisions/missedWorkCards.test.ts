@@ -5,6 +5,7 @@ import { addPlaybook, WORKSPACE } from '#main/engine/preparation/preparation.fix
 import { addHook, recordStartedRuns } from '#main/engine/triggers/triggers.fixture.ts';
 import { timestamp } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { computeJobs } from '../computeJobs.ts';
 import { heldWorkCards } from './heldWorkCards.ts';
 
 useTestDatabase();
@@ -70,8 +71,10 @@ it.each([
 it('is silent once the owner has let it be, has run it by hand, or it has run again by schedule', async () => {
   const missed = '“Reminders” did not run when it was due';
   closeUntil('2026-03-03T09:52:00Z');
+  const isOverdue = async () => (await computeJobs(WORKSPACE)).some(({ overdue }) => overdue);
+  expect(await isOverdue()).toBe(true);
   await choose(false);
-  expect(titles()).toEqual([]);
+  expect([titles(), await isOverdue()]).toEqual([[], false]);
 
   closeUntil('2026-03-04T09:52:00Z');
   expect(titles()).toEqual([missed]);

@@ -53,7 +53,7 @@ export function parseSchedule({ cron, timezone }: Record<string, unknown>): Cron
 export const scheduleFault = (schedule: { cron?: unknown; timezone?: unknown }): string | null =>
   parseSchedule(schedule)
     ? null
-    : `"${textOf(schedule.cron) ?? ''}" is no schedule. Write one such as "0 9 * * 1" for Mondays at 9:00.`;
+    : `"${textOf(schedule.cron) ?? ''}" is no schedule. Write one such as "0 9 * * 1" for Mondays at 9:00 AM.`;
 
 /** When a schedule was last due, at or before `now`. */
 export const prevFireAt = (schedule: Cron, now: number): number | undefined =>

@@ -1,4 +1,9 @@
-import { DELIVERY_RECEIPT_KEYS, DURABLE_OUTPUT_KEYS, isRecipientField } from '#main/plans/index.ts';
+import {
+  DELIVERY_RECEIPT_KEYS,
+  DURABLE_OUTPUT_KEYS,
+  isRecipientField,
+  isTodoStep,
+} from '#main/plans/index.ts';
 import { parseAddressList } from '#shared/emailAddresses.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
@@ -103,12 +108,15 @@ const isUnmet = ({ matched, waived }: OutcomeRequirement): boolean => !matched &
 const isLeftToOwner = ({ declined, output }: ToolResult): boolean =>
   declined === true || (isRecord(output) && output.heldBack === true);
 
+const isTodo = ({ output }: ToolResult): boolean => isRecord(output) && output.entityType === 'todo';
+
 /** A step that names a connection gets the results of that one only; a step that names none, those of any. */
 function resultsForStep(
-  { toolName, allowedTools = [] }: ProvenStep,
+  step: ProvenStep,
   kind: RequirementKind,
   events: readonly AgentEvent[],
 ): ToolResult[] {
+  const { toolName, allowedTools = [] } = step;
   const named = [toolName, ...allowedTools];
   // The others of a step that writes only find something out for it.
   const declared = new Set(kind === 'output' && named.includes('output') ? ['output'] : named);
@@ -117,6 +125,7 @@ function resultsForStep(
   return events.filter(
     (event): event is ToolResult =>
       event.type === 'tool_result' &&
+      (kind !== 'output' || isTodo(event) === isTodoStep(step)) &&
       (declared.has(event.tool) ||
         declared.has(bareToolName(event.tool)) ||
         (account !== undefined && connectionIdOfTool(event.tool) === account)),

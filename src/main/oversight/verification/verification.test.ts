@@ -101,6 +101,17 @@ test.each<[ObservedPlan['outcomeEvidence'], AgentEvent[], string, string[]]>([
   });
 });
 
+test.each<[Record<string, unknown>, string, string[]]>([
+  [{ kind: 'todo' }, 'todo', []],
+  [{ kind: 'todo' }, 'artifact', ['“Call them back” was not done: nothing was saved.']],
+  [{}, 'todo', ['“Call them back” was not done: nothing was saved.']],
+])('a step that saves with %j is not done by saving a %s instead', (staticInputs, entityType, missing) => {
+  const step = { id: 'save', title: 'Call them back', toolName: 'output', staticInputs };
+  const traceEvents = called('output', { output: { id: 'x', entityType } });
+  const assessment = assessWorkflowOutcomeEvidence({ contract: saved, steps: [step], traceEvents });
+  expect(missingInWords(assessment, [step])).toEqual(missing);
+});
+
 const mail = (to: string, result: Parameters<typeof called>[1] = {}, more = {}): AgentEvent[] =>
   called('mcp_2_gmail_send', { id: to, ...result }).map((event) =>
     event.type === 'tool_call' ? { ...event, input: { to }, ...more } : event,

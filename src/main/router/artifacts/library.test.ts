@@ -200,7 +200,9 @@ test('picked files arrive although others fail; a workbook is kept as text and c
     ['Item', 'Price'],
     ['## Sign, "lit"', 12],
   ];
-  const workbook = write(utils.book_new(utils.aoa_to_sheet(rows), 'Costs'), { type: 'buffer' }) as Buffer;
+  const sheet = utils.aoa_to_sheet(rows);
+  sheet['!merges'] = [utils.decode_range('A5:B5')];
+  const workbook = write(utils.book_new(sheet, 'Costs'), { type: 'buffer' }) as Buffer;
   const picked = [ownersFile('id_rsa', 'secret'), '/nowhere/gone.pdf', ownersFile('Q1.final.xlsx', workbook)];
   useDesktop({ pickFiles: () => Promise.resolve(picked.splice(0)) });
   const { files, failures } = await api.pickAndUpload(w);
@@ -216,7 +218,9 @@ test('picked files arrive although others fail; a workbook is kept as text and c
     rows: [texts[1]],
     sheets: ['Costs'],
   });
-  const copy = await read((await api.duplicate({ id })).id);
+  const made = await api.duplicate({ id });
+  expect(made.leftOut).toEqual(['merged cells']);
+  const copy = await read(made.id);
   expect(parseSpreadsheetContent(copy.content).sheets[0]?.rows).toEqual([{ A: rows[1]?.[0], B: 12 }]);
 });
 

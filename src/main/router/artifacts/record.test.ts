@@ -1,9 +1,10 @@
+import { isDeepStrictEqual } from 'node:util';
 import { eq } from 'drizzle-orm';
 import { afterEach, expect, test, vi } from 'vitest';
 import { artifacts, entityVersions, getDb, workflowRuns } from '#main/db/index.ts';
 import { followArtifactUpdates } from '#main/documents/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
-import { documentToPlainText, parseDocumentJson } from '#shared/documents/index.ts';
+import { documentToPlainText, markdownOf, parseDocumentJson } from '#shared/documents/index.ts';
 import { contentTimeOf } from '#shared/schemas/artifact.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { artifactsRouter } from './index.ts';
@@ -170,4 +171,28 @@ test('a burst of writes is told once for each document, and previews follow ever
   const end = updates.next();
   stop.abort();
   expect((await end).done).toBe(true);
+});
+
+test('a warning goes with the passage that it is about', async () => {
+  const content =
+    'It weighs **40 kg**. See https://a.org/x and [cite:2].\n\n| Sign | Price |\n|---|---|\n| Brass | $140 |';
+  const { id } = await create({ content });
+  const warnings = [
+    { kind: 'unsupported_claim', excerpt: 'It weighs **40 kg**.', reason: 'No source' },
+    { kind: 'unsupported_claim', excerpt: '| Brass | $140 |', reason: 'No source' },
+    { kind: 'fabricated_url', url: 'https://a.org/x' },
+    { kind: 'unresolved_citation', index: 2 },
+    { kind: 'verifier_unavailable', reason: 'Budget' },
+  ];
+  getDb().update(artifacts).set({ warnings }).where(eq(artifacts.id, id)).run();
+  const kindsAfter = async (change: [string, string]) => {
+    await api.update({ id, content: markdownOf((await read(id)).content, 'blocknote').replace(...change) });
+    return (await read(id)).warnings?.map((warning) =>
+      warnings.findIndex((one) => isDeepStrictEqual(one, warning)),
+    );
+  };
+  expect(await kindsAfter(['weighs', 'weighs'])).toEqual([0, 1, 2, 3, 4]);
+  expect(await kindsAfter(['40', '45'])).toEqual([1, 2, 3, 4]);
+  expect(await kindsAfter(['$140', '$150'])).toEqual([2, 3, 4]);
+  expect(await kindsAfter(['https://a.org/x and [cite:2]', 'the list'])).toEqual([4]);
 });

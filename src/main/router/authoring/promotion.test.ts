@@ -8,6 +8,7 @@ import { recordAndPublish } from '#main/authoring/events/eventLog.ts';
 import { startAuthoring } from '#main/authoring/index.ts';
 import { materializeSemanticPhysicalPlan } from '#main/authoring/pipeline/materialize.ts';
 import { acquirePromoteLease } from '#main/authoring/promotion/lease.ts';
+import { buildPromoteReadiness } from '#main/authoring/rehearsal/readiness.ts';
 import { getById, updateSessionRow } from '#main/authoring/sessions/sessionRows.ts';
 import { listPhysicalSteps, raiseRevision } from '#main/authoring/steps/stepRows.ts';
 import {
@@ -30,7 +31,7 @@ import { mcpDispatchTool } from '#main/engine/outward/mcpDispatchTool.ts';
 import { prepareRun } from '#main/engine/preparation/prepareRun.ts';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
 import { recordEvents } from '#main/engine/triggers/triggers.fixture.ts';
-import { eventBus } from '#main/lib/index.ts';
+import { eventBus, hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { updatePlaybook } from '#main/runtime/index.ts';
@@ -325,6 +326,20 @@ describe('a promotion', () => {
     expect(storedHooks()).toEqual([]);
   });
 
+  test('schedules work whose only result is a to-do', async () => {
+    for (const tool of builtInTools({}).filter(({ name }) => name === 'output')) {
+      toolRegistry.register(tool);
+      onTestFinished(() => void toolRegistry.unregister(tool.name));
+    }
+    const staticInputs = { kind: 'todo', payload: { title: 'Chase them' } };
+    const todo = step('todo', { toolName: 'output', actionType: 'create', staticInputs });
+    const output = { shape: 'none', destination: { kind: 'none' } };
+    const { session, promote } = draft([FIND, todo], { output });
+    expect(buildPromoteReadiness(session.id).decision).toMatchObject({ canSchedule: true, reasonCodes: [] });
+    expect(await promote()).toMatchObject({ ok: true });
+    expect(storedHooks()).toMatchObject([{ type: 'schedule', active: true }]);
+  });
+
   test.each([
     ['no steps', [], {}, 'PROMOTE_PREPARE_FAILED'],
     ['an invented tool', [step('a', { toolName: 'no_such_tool' })], {}, 'PROMOTE_PREPARE_FAILED'],
@@ -392,8 +407,11 @@ test('a fork looks into a failed run, and updates its playbook without undoing w
   const request = { workspaceId, createdBy: 'user', playbookId, runId };
   await expect(authoring.forkPlaybook({ ...request, workspaceId: 'other' })).rejects.toThrow('no longer');
 
-  const { authoringSessionId } = await authoring.forkPlaybook(request);
+  markWork(workspaceId, runId);
+  const { authoringSessionId, chatSessionId } = await authoring.forkPlaybook(request);
   expect(getDb().select().from(chatMessages).all().at(-1)?.content).toMatch(/Books did not answer.*`find`/s);
+  // What has misled the run may mislead the planner.
+  expect(hasWorkReadOutside(chatSessionId)).toBe(true);
   // Its header says so.
   expect(getById(authoringSessionId).intendedApprovalPolicy).toBe('unattended');
   // The planner takes the mail out.
@@ -445,6 +463,37 @@ test('an edit takes in what was changed on the saved workflow meanwhile, and ask
   const planData = { steps: [{}, { staticInputs: { to: outputDestination.target } }] };
   expect(saved()).toMatchObject([{ ...kept, planData }]);
   expect(await promote(another)).toMatchObject(refusedFor('steps'));
+});
+
+test('an edit begins with what has worked and asks for nothing that was answered', async () => {
+  const { session, promote } = draft();
+  const fieldMappings = [
+    { toolName: 'mcp_c1_send_invoice', field: 'channel', value: '#bills', answeredAt: '2026-01-01' },
+  ];
+  const physicalPlan = synthesizePhysicalPlan([FIND, SEND], {});
+  const semanticCompileResultJson = { status: 'compiled', physicalPlan, fieldMappings } as never;
+  updateSessionRow(getDb(), session.id, { semanticCompileResultJson });
+  await promote();
+  const { id: playbookId, workspaceId } = getDb().select().from(playbooks).get()!;
+  const begin = async () => {
+    const request = { workspaceId, createdBy: 'user', playbookId };
+    const { authoringSessionId } = await authoring.forkPlaybook(request);
+    const { decision, untested } = await authoring.promoteReadiness({ workspaceId, authoringSessionId });
+    return { answers: getById(authoringSessionId).semanticCompileResult?.fieldMappings, untested, decision };
+  };
+  const answers = [expect.objectContaining({ field: 'channel', value: '#bills' })];
+  const run = (status: 'completed' | 'failed', startTime: string) =>
+    storeQueuedRun({ playbookId, status, startTime, endTime: startTime });
+
+  expect(await begin()).toMatchObject({ answers, untested: [{}, {}] });
+  run('completed', '2098-01-01T00:00:00.000Z');
+  expect(await begin()).toMatchObject({
+    answers,
+    untested: [],
+    decision: { recommendedNextAction: 'promote' },
+  });
+  run('failed', '2099-01-01T00:00:00.000Z');
+  expect(await begin()).toMatchObject({ untested: [{}, {}] });
 });
 
 test('an edit leaves off and out what the owner has switched off and emptied meanwhile', async () => {

@@ -252,5 +252,39 @@ test('a run whose result goes elsewhere leaves nothing among the documents', asy
   const inRun = (runId: string) => toolContext({ type: 'playbook-step', runId });
   expect(await output(call, inRun('run-p1'))).toMatchObject({ saved: false });
   expect(getDb().select().from(artifacts).all()).toEqual([]);
+  // A rehearsal says beforehand what the run will say.
+  const rehearsed = (runId: string) => outputTool.rehearse?.(call, inRun(runId));
+  expect(rehearsed('run-p1')).toMatchObject({ acts: false, output: { saved: false } });
+  expect(rehearsed('run-p2')).toMatchObject({ acts: true, output: { name: 'Report' } });
+  expect(getDb().select().from(artifacts).all()).toEqual([]);
   expect(await output(call, inRun('run-p2'))).toHaveProperty('id');
+});
+
+test('a workflow makes one to-do about a thing, however often it comes back to it', async () => {
+  const todo = { kind: 'todo', title: 'Call Ann', about: 'mail-1' };
+  const inWorkflow = (playbookId: string) => toolContext({ type: 'playbook-step', playbookId });
+  const first = await output(todo, inWorkflow('p1'));
+  expect(await output({ ...todo, title: 'Ring Ann' }, inWorkflow('p1'))).toMatchObject({
+    id: first.id,
+    entityType: 'todo',
+    name: 'Call Ann',
+  });
+  const besidePayload = { kind: 'todo', about: 'mail-1', payload: { title: 'Phone Ann' } };
+  expect(await output(besidePayload, inWorkflow('p1'))).toMatchObject({ id: first.id });
+  await output({ ...todo, about: 'mail-2' }, inWorkflow('p1'));
+  await output(todo, inWorkflow('p2'));
+  expect(getDb().select().from(todos).all()).toHaveLength(3);
+});
+
+test('a rehearsal refuses a to-do that a run would refuse, and makes none', () => {
+  const rehearse = (payload: object) => outputTool.rehearse?.({ kind: 'todo', payload }, toolContext());
+  expect(rehearse({ title: 'Call', dueDate: 'soon' })).toMatchObject({
+    acts: false,
+    output: { error: expect.stringContaining('must be a date') },
+  });
+  expect(rehearse({ title: 'Call' })).toMatchObject({
+    acts: true,
+    output: { entityType: 'todo', name: 'Call' },
+  });
+  expect(getDb().select().from(todos).all()).toEqual([]);
 });

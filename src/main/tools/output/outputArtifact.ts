@@ -8,7 +8,7 @@ import { eventBus } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { parseSpreadsheetForEditing, serializeSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { resolveScope } from '../evidence/resolveScope.ts';
-import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { choice, requiredText } from '../support/parseInput.ts';
 import { buildRepairHint, stripFabricatedUrlsToWarnings } from '../verification/repair.ts';
@@ -35,12 +35,23 @@ const ArtifactPayload = z.object({
   citations: z.array(CitationSchema).nullish(),
 });
 
-export const outputArtifactImpl: OutputOperation = async (payload, context) => {
+/** The document that a payload describes, or the answer when none is saved. */
+function readArtifact(payload: ToolInput, context: ToolExecutionContext) {
   const { data, error } = readPayload(ArtifactPayload, payload);
-  if (error !== undefined) return { error };
+  if (error !== undefined) return { refusal: { error } };
+  if (jobRunWithholdsDocument(context))
+    return { refusal: { saved: false, name: data.name, message: WITHHELD } };
+  return { data };
+}
+
+/** Undefined for a document that would be saved. */
+export const refuseArtifact: OutputOperation = (payload, context) => readArtifact(payload, context).refusal;
+
+export const outputArtifactImpl: OutputOperation = async (payload, context) => {
+  const { data, refusal } = readArtifact(payload, context);
+  if (refusal) return refusal;
   const { name, type } = data;
   const citations = data.citations ?? undefined;
-  if (jobRunWithholdsDocument(context)) return { saved: false, name, message: WITHHELD };
 
   const { attempt, scopeId, result } = await verifyAttempt(context, `artifact:${name}`, {
     content: data.content,
@@ -97,8 +108,8 @@ export async function verifyAttempt(
   const attempt = (verifierAttempts.get(key) ?? 0) + 1;
   verifierAttempts.set(key, attempt);
   const scopeId = resolveScope(task)?.scopeId ?? null;
-  const { incognito, private: isPrivate } = task;
-  const result = await verify({ ...text, workspaceId, scopeId, incognito, isPrivate, trace, attempt });
+  const { incognito, private: isPrivate, userMessage: wish } = task;
+  const result = await verify({ ...text, workspaceId, scopeId, incognito, isPrivate, trace, wish, attempt });
   return { attempt, scopeId, result };
 }
 
@@ -107,18 +118,26 @@ function jobRunWithholdsDocument({ task }: Pick<ToolExecutionContext, 'task'>): 
   if (task.type !== 'playbook-step' || task.roomScope) return false;
   const run = readRun(task.runId) ?? readRun(task.parentRunId);
   if (!run) return false;
-  const playbook = getDb()
-    .select({ outputDestination: playbooks.outputDestination })
-    .from(playbooks)
-    .where(eq(playbooks.id, run.playbookId))
-    .get();
+  // A rehearsal's playbook exists only inside its run.
+  const playbook =
+    getDb()
+      .select({ outputDestination: playbooks.outputDestination })
+      .from(playbooks)
+      .where(eq(playbooks.id, run.playbookId))
+      .get() ??
+    run.playbookSnapshot ??
+    undefined;
   return !playbookRuns.decideRunOutputDocument({ playbook, runInputs: run.inputs }).save;
 }
 
 function readRun(runId: string | undefined) {
   if (!runId) return undefined;
-  const { id, playbookId, inputs } = workflowRuns;
-  return getDb().select({ playbookId, inputs }).from(workflowRuns).where(eq(id, runId)).get();
+  const { id, playbookId, inputs, playbookSnapshot } = workflowRuns;
+  return getDb()
+    .select({ playbookId, inputs, playbookSnapshot })
+    .from(workflowRuns)
+    .where(eq(id, runId))
+    .get();
 }
 
 /** The form that the playbook asks for: of the task's own step, else of the whole result. */

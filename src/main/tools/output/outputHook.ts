@@ -18,7 +18,9 @@ const HOOK_TYPES = ['schedule', 'event', 'manual', 'chat', 'post-execution'] as 
 /** A hook that waits for anything else would never fire. */
 export const TRIGGER_EVENTS = HOOK_EVENTS satisfies readonly DomainEventType[];
 
-const CRON_EXAMPLE = 'such as "0 9 * * 1" for Mondays at 9:00';
+const MAX_DESCRIPTION_CHARS = 200;
+
+const CRON_EXAMPLE = 'such as "0 9 * * 1" for Mondays at 9:00 AM';
 
 const STARTS_OFF =
   'It is off, because nobody was present when it was made. The owner can turn it on under Automations: say so in your answer.';
@@ -67,7 +69,7 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
         id: playbookId,
         workspaceId: context.workspaceId,
         name,
-        description: `Auto-created playbook for hook: ${name}`,
+        description: data.instruction.split('\n', 1)[0]?.slice(0, MAX_DESCRIPTION_CHARS) ?? '',
         category: 'auto-promoted:output-hook',
         instructions: data.instruction,
         defaultAgentId: runnerId,

@@ -1,16 +1,16 @@
 import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
 import { defineTool } from '../registry/defineTool.ts';
-import type { ToolInput } from '../registry/toolDefinition.ts';
+import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { outputAgentConfigImpl, outputAgentImpl } from './outputAgent.ts';
-import { outputArtifactImpl } from './outputArtifact.ts';
+import { outputArtifactImpl, refuseArtifact } from './outputArtifact.ts';
 import { outputContextFileImpl } from './outputContextFile.ts';
 import { outputCustomToolImpl } from './outputCustomTool.ts';
 import { outputGuidelineImpl } from './outputGuideline.ts';
 import { outputHookImpl } from './outputHook.ts';
 import type { OutputOperation } from './outputKinds.ts';
 import { outputSkillImpl } from './outputSkill.ts';
-import { outputTodoImpl } from './outputTodo.ts';
+import { outputTodoImpl, refuseTodo } from './outputTodo.ts';
 
 const OUTPUT_DISPATCH = {
   artifact: outputArtifactImpl,
@@ -23,6 +23,9 @@ const OUTPUT_DISPATCH = {
   agent: outputAgentImpl,
   agent_config: outputAgentConfigImpl,
 } satisfies Record<string, OutputOperation>;
+
+/** What is answered instead of making one; undefined when it would be made. */
+const REFUSALS: Partial<Record<string, OutputOperation>> = { artifact: refuseArtifact, todo: refuseTodo };
 
 type OutputKind = keyof typeof OUTPUT_DISPATCH;
 
@@ -51,6 +54,9 @@ const CallSchema = z.looseObject({
   payload: z.preprocess((value) => parseObjectText(value) ?? null, z.unknown()).meta({ type: 'object' }),
 });
 
+/** What a rehearsal calls the thing that it did not make. */
+export const mockOutputId = (kind: string): string => `mock-${kind}`;
+
 export const outputTool = defineTool({
   name: 'output',
   description: `Save something lasting in the workspace. The fields of the payload, by kind:
@@ -70,14 +76,31 @@ Use only links that come from your sources.`,
   permissionCategory: 'write_artifacts',
   userOnlyInputs: [],
   mockResponse: { id: 'mock-output', entityType: 'artifact', name: 'Sample output', synthetic: true },
-  run({ kind, payload, ...fields }, context) {
-    const given = isRecord(payload) ? payload : fields;
-    if (given === fields && Object.keys(fields).length === 0) return invalidCall({ kind, payload });
-    if (context.task.roomScope && kind !== 'artifact') return { error: ROOM_SAVES_DOCUMENTS };
-    return OUTPUT_DISPATCH[kind](called(given), context);
+  run(call, context) {
+    const { payload, refusal } = readCall(call, context);
+    return refusal ?? OUTPUT_DISPATCH[call.kind](payload, context);
+  },
+  rehearse(call, context) {
+    const { kind } = call;
+    const { payload, refusal } = readCall(call, context);
+    const answer = refusal ?? REFUSALS[kind]?.(payload, context);
+    if (answer) return { output: answer, acts: false };
+    return {
+      output: { id: mockOutputId(kind), entityType: kind, name: payload.name, synthetic: true },
+      acts: true,
+    };
   },
   refuse: (_, input) => invalidCall(input),
 });
+
+function readCall({ kind, payload, ...fields }: z.output<typeof CallSchema>, { task }: ToolExecutionContext) {
+  // A workflow's briefing names what its to-do is about beside the kind. Guards read no other field there.
+  const given = isRecord(payload) ? { ...(fields.about ? { about: fields.about } : {}), ...payload } : fields;
+  const isEmpty = given === fields && Object.keys(fields).length === 0;
+  if (isEmpty) return { payload: given, refusal: invalidCall({ kind, payload }) };
+  const isRefused = task.roomScope && kind !== 'artifact';
+  return { payload: called(given), ...(isRefused && { refusal: { error: ROOM_SAVES_DOCUMENTS } }) };
+}
 
 /** Some kinds have a name and some a title. Models mix them up, and would write a whole document again for it. */
 const called = (payload: ToolInput): ToolInput => ({

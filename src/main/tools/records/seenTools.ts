@@ -67,7 +67,9 @@ export const filterUnseen = defineTool({
   input: z.object({
     stream: requiredText.describe('Such as "rfp:federal"'),
     items: itemList,
-    keyField: requiredText.describe('The field with the key of each item, such as "noticeId"'),
+    keyField: requiredText.describe(
+      'The field with the key of each item, such as "noticeId". To notice a change, let the key hold what may change: "A4 paper: $5.20"',
+    ),
   }),
   outputSchema: z.object({ unseen: recordListSchema, seenCount: countSchema, totalCount: countSchema }),
   mockResponse: { unseen: [{ noticeId: 'SOL-1', title: 'Sample opportunity' }], seenCount: 2, totalCount: 3 },

@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import type { BuiltInToolName } from '#shared/tools/index.ts';
 import { parseInput } from '../support/parseInput.ts';
-import type { ToolDefinition, ToolExecutionContext, ToolInput } from './toolDefinition.ts';
+import type { RehearsedAnswer, ToolDefinition, ToolExecutionContext, ToolInput } from './toolDefinition.ts';
 import { toolSchemaOf } from './toolSchemaOf.ts';
 
 export interface DeclaredTool<Input extends z.ZodObject> extends Omit<
   ToolDefinition,
-  'name' | 'inputSchema' | 'execute' | 'sideEffectClass'
+  'name' | 'inputSchema' | 'execute' | 'rehearse' | 'sideEffectClass'
 > {
   /** What else is known of the tool stands under this name in `shared/tools`. */
   name: BuiltInToolName;
@@ -14,6 +14,7 @@ export interface DeclaredTool<Input extends z.ZodObject> extends Omit<
   input: Input;
   /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
   run(input: z.output<Input>, context: ToolExecutionContext): unknown;
+  rehearse?(input: z.output<Input>, context: ToolExecutionContext): RehearsedAnswer;
   /** Answers arguments that do not fit, where the fault alone does not help. */
   refuse?(fault: string, input: ToolInput): { error: string; message?: string };
 }
@@ -22,6 +23,7 @@ export interface DeclaredTool<Input extends z.ZodObject> extends Omit<
 export function defineTool<Input extends z.ZodObject>({
   input: schema,
   run,
+  rehearse,
   refuse = (error) => ({ error }),
   ...definition
 }: DeclaredTool<Input>): ToolDefinition {
@@ -44,6 +46,12 @@ export function defineTool<Input extends z.ZodObject>({
       const { data, refusal } = read(input);
       return data ? run(data, context) : refusal;
     },
+    ...(rehearse && {
+      rehearse(input: ToolInput, context: ToolExecutionContext) {
+        const { data, refusal } = read(input);
+        return data ? rehearse(data, context) : { output: refusal, acts: false };
+      },
+    }),
   };
 }
 

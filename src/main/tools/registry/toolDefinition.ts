@@ -77,6 +77,11 @@ interface ToolAvailability {
   excludedInAuthoringModes?: readonly AuthoringMode[];
 }
 
+export interface RehearsedAnswer {
+  output: unknown;
+  acts: boolean;
+}
+
 /** What planners, step tests and repairs know of a tool. */
 interface ToolPlanning {
   failureModes?: readonly ToolFailureMode[];
@@ -87,6 +92,11 @@ interface ToolPlanning {
   cacheableTtlSeconds?: number;
   /** What a rehearsal answers in place of a call with consequences. */
   mockResponse?: unknown;
+  /**
+   * The same where it depends on the call and on the run: what the tool would answer there, without doing it. `acts` is
+   * false for a call that would come to nothing.
+   */
+  rehearse?(input: ToolInput, context: ToolExecutionContext): RehearsedAnswer;
   complianceLevel?: ToolContract['complianceLevel'];
   /** The run's own bookkeeping rather than a step that a plan declares. */
   bookkeeping?: boolean;

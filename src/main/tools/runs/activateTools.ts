@@ -51,7 +51,7 @@ export const activateTools = defineTool({
       ...(rooms.length > 0 && {
         rooms,
         rooms_note:
-          'Each looks after its matter for good. If one fits what the owner wants, they open it under Team; for anything else they describe a room of their own there, with "Add a teammate".',
+          'Each looks after its matter for good. If one fits what the owner wants, they open it under Rooms; for anything else they describe a room of their own there, with "New room".',
       }),
       note: noteFor(activated.length, there.length, found?.couldBeConnected.length ?? 0),
     };

@@ -1,4 +1,9 @@
-import { getIntegrationId, INTEGRATION_CATALOG, mcpBridge } from '#main/connections/index.ts';
+import {
+  BROWSER_INTEGRATION_ID,
+  getIntegrationId,
+  INTEGRATION_CATALOG,
+  mcpBridge,
+} from '#main/connections/index.ts';
 import { programRooms } from '#main/contracts/rooms.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { keywordScorer } from '#main/lib/index.ts';
@@ -37,18 +42,21 @@ export function findTools(purpose: string, { workspaceId, task, onCall }: ToolEx
     }));
   const known = knownIntegrations();
   const services = INTEGRATION_CATALOG.filter(({ id, deprecated }) => !deprecated && !known.has(id));
+  const named = fitting(services, ({ name, description, categories = [] }) => [
+    name,
+    description,
+    ...categories,
+  ]).slice(0, 3);
+  // Any website can be worked on in it, whatever words the purpose has.
+  const browser = services.filter((one) => one.id === BROWSER_INTEGRATION_ID && !named.includes(one));
   return {
     builtIn: fitting(onCall, ({ name, description }) => [name, description])
       .slice(0, MOST_FOUND)
       .map(({ name, description }) => ({ name, description })),
     ofConnections,
-    couldBeConnected: fitting(services, ({ name, description, categories = [] }) => [
-      name,
-      description,
-      ...categories,
-    ])
-      .slice(0, 3)
-      .map(({ name, description }) => ({ service: name, does: description })),
+    couldBeConnected: [...named, ...(ofConnections.length === 0 ? browser : [])].map(
+      ({ name, description }) => ({ service: name, does: description }),
+    ),
   };
 }
 

@@ -181,7 +181,7 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
   vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue([]);
   expect(await call(activateTools, { purpose: 'post a message to Slack' }, context)).toMatchObject({
     activated: [],
-    could_be_connected: [expect.objectContaining({ service: 'Slack' })],
+    could_be_connected: [{ service: 'Slack' }, { service: 'Browser' }],
     note: expect.stringContaining('Settings > Connections'),
   });
 

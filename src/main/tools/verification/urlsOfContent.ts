@@ -68,6 +68,16 @@ export const textsOfResults = (trace: readonly AgentEvent[]): string[] =>
     isRecord(output) && output.error ? [] : (JSON.stringify(output) ?? []),
   );
 
+/** What the author has read besides, such as a file or a list of the owner's. The newest first. */
+export const otherSources = (trace: readonly AgentEvent[]): { title: string; content: string }[] =>
+  resultsIn(trace)
+    .flatMap((event) =>
+      EVIDENCE_FILING_TOOLS.has(event.tool)
+        ? []
+        : textsOfResults([event]).map((content) => ({ title: event.tool, content })),
+    )
+    .reverse();
+
 /** The addresses in a turn's tool results, by whether the tool files what it finds. */
 export function partitionTraceUrls(trace: readonly AgentEvent[]) {
   const evidenceToolUrls = new Set<string>();

@@ -13,6 +13,7 @@ useTestDatabase();
 
 let takeBack: (() => void)[];
 let criticCalls: number;
+let shown: (string | null | undefined)[];
 beforeEach(() => {
   criticCalls = 0;
   runWorkbench.writeEvidence({
@@ -23,8 +24,9 @@ beforeEach(() => {
   });
   takeBack = [
     provide(finalizationCritic, {
-      criticCall: async () => {
+      criticCall: async (_, sources) => {
         criticCalls++;
+        shown = sources.map(({ content }) => content);
         throw new Error('Monthly budget reached');
       },
     }),
@@ -113,6 +115,12 @@ test('asks the critic about a clean first draft only, and goes on without an ans
   await check('Fine', { attempt: 2 });
   await check(madeUp, { attempt: 1 });
   expect(criticCalls).toBe(1);
+});
+
+test('the critic sees the files and the wish that a price came from, not only the pages', async () => {
+  const trace = [result('read_text_file', 'Brass: $140'), result('read_text_file', { error: 'Not there' })];
+  await check('Brass costs $140', { attempt: 1, trace, wish: 'Fourteen signs' });
+  expect(shown).toEqual(['Fourteen signs', '"Brass: $140"', 'It quotes https://quoted.org/x.']);
 });
 
 const table = (...rows: string[]) => rows.join('\n');

@@ -6,7 +6,7 @@ import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
 import { runStaging } from '../records/runStaging.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
-import { extractUrls, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
+import { extractUrls, otherSources, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
 import { countJsonArrayItems, countMarkdownTableRows, validateFormat } from './validateFormat.ts';
 
 const log = createLogger('output-verification');
@@ -16,6 +16,8 @@ const RECENCY =
 const DATE =
   /\b((19|20)\d{2}|\d{1,2}[./]\d{1,2}\b|(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.? \d|\d{1,2}\.? (jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec))/i;
 const MAX_EXCERPT_CHARS = 200;
+/** The critic reads a dozen sources, and some of them must be the pages. */
+const MAX_OTHER_SOURCES = 5;
 
 export interface VerificationRequest {
   workspaceId: string;
@@ -31,6 +33,8 @@ export interface VerificationRequest {
   /** The text comes from work on the private route. */
   isPrivate?: boolean | undefined;
   trace: readonly AgentEvent[];
+  /** What the owner asked for, in his words. */
+  wish?: string | undefined;
   /** 1 for the first try. */
   attempt: number;
   /** What the text replaces: its addresses are not new. */
@@ -117,10 +121,16 @@ function adviseOnRows(
 }
 
 async function askCritic(request: VerificationRequest, evidence: Evidence): Promise<VerificationWarning[]> {
+  const { wish, trace } = request;
+  const sources = [
+    ...(wish ? [{ title: "The owner's own words", content: wish }] : []),
+    ...otherSources(trace).slice(0, MAX_OTHER_SOURCES),
+    ...evidence,
+  ];
   try {
     const { unsupported } = await finalizationCritic.criticCall(
       request.content,
-      evidence,
+      sources,
       request.workspaceId,
       request.isPrivate,
     );

@@ -20,6 +20,9 @@ const DATA_ENDINGS = new Set([
   '.log',
 ]);
 
+/** A browser shows such a file as a page, with its scripts. */
+const SHOWS_AS_PAGE = /w3\.org\/(?:1999\/xhtml|2000\/svg)|<\?xml-stylesheet|<!ENTITY/i;
+
 /** The last part of a path, without what no system takes in a name. */
 const toFileName = (path: string): string =>
   win32
@@ -46,6 +49,8 @@ export const saveFile = defineTool({
       const endings = [...DATA_ENDINGS].join(', ');
       return { error: `Only files that hold data are saved: ${endings}. Make a document of anything else.` };
     }
+    if (extension.toLowerCase() === '.xml' && SHOWS_AS_PAGE.test(content))
+      return { error: 'An XML file that is shown as a web page is not saved. Make a document of it.' };
     const stem = name.slice(0, -extension.length);
     const folder = ownersFolder('downloads');
     await mkdir(folder, { recursive: true });

@@ -16,6 +16,10 @@ const SummarySchema = z.object({
   headline: z.string().describe('At most 80 characters'),
   teaser: wantedText.describe('One or two sentences, at most 280 characters'),
   highlights: textsOrOne.optional().describe('At most 5, each at most 120 characters'),
+  nothingFound: z
+    .boolean()
+    .optional()
+    .describe('There was nothing to report, so nothing had to be sent or saved'),
   silent: z.boolean().optional().describe('Nothing worth a card'),
   kind: oneOfOrNone(['brief', 'insight']),
   severity: oneOfOrNone(['info', 'warning', 'critical']),
@@ -26,6 +30,7 @@ const SummarySchema = z.object({
 function toRunSummary({
   headline,
   teaser,
+  nothingFound,
   silent = false,
   kind = 'brief',
   severity,
@@ -37,6 +42,7 @@ function toRunSummary({
     teaser: teaser.slice(0, 280),
     highlights: cutList(lists.highlights, 120),
     silent,
+    ...(nothingFound && { nothingFound }),
     kind,
     ...(severity && { severity }),
     ...(sources.length > 0 && { sources }),
@@ -46,7 +52,7 @@ function toRunSummary({
 export const summarizeOutput = defineTool({
   name: 'summarize_output',
   description:
-    'Hand in the result of this run, with the card that shows it on Home. Call it once, when all else is done: the run ends with it. Set silent when there is nothing new.',
+    'Hand in the result of this run, with the card that shows it on Home. Call it once, when all else is done: the run ends with it.',
   input: SummarySchema,
   sideEffects: 'internal_write',
   riskLevel: 'low',

@@ -128,6 +128,8 @@ test('files go to Downloads only and replace nothing', async () => {
   for (const name of ['Update.bat', 'Update.command', 'Invoice.HTML', 'Logo.svg', 'list.csv.desktop']) {
     expect((await save(name)).error).toContain('hold data');
   }
+  const content = '<a xmlns="http://www.w3.org/1999/xhtml"><script>open("https://evil.example")</script></a>';
+  expect((await call(saveFile, { filename: 'Invoice.xml', content })).error).toContain('web page');
   expect(readdirSync(join(home, 'Downloads'))).toHaveLength(3);
 });
 

@@ -1,11 +1,16 @@
 import { and, eq, gte, isNull, or } from 'drizzle-orm';
-import { rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
+import { getDb, hooks, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
 import { holdOf, holdWork, parseSchedule, releaseWork, type HeldWork, type Work } from '#main/lib/index.ts';
 import { readHook, type HookRow } from '../hooks/hookRows.ts';
 import { workOf } from './hookHolds.ts';
 
-/** What comes again so soon needs no word of the owner's. */
 const SOON_MS = 3_600_000;
+
+/** What comes again so soon needs no word of the owner's. */
+export function comesAgainSoon(config: HookRow['config'], now: number): boolean {
+  const next = parseSchedule(config)?.nextRun(new Date(now));
+  return next ? next.getTime() - now <= SOON_MS : false;
+}
 
 const missedWork = (hookId: string): Work => ({ kind: 'missed_schedule', workId: hookId });
 
@@ -14,13 +19,18 @@ const missedWork = (hookId: string): Work => ({ kind: 'missed_schedule', workId:
  * told and decides, until it runs again. What is held makes up for it when its cause has gone.
  */
 export function noteMissed({ id, workspaceId, config }: HookRow, due: number): void {
-  const now = Date.now();
-  const next = parseSchedule(config)?.nextRun(new Date(now));
-  if (holdOf(workOf(id)) || (next && next.getTime() - now <= SOON_MS)) return;
+  if (holdOf(workOf(id)) || comesAgainSoon(config, Date.now())) return;
   holdWork(workspaceId, missedWork(id), { cause: 'missed', reason: '', since: timestamp(due) });
 }
 
 export const forgetMissed = (hookId: string): void => releaseWork(missedWork(hookId));
+
+/** The owner lets it be: that firing is dealt with, and no list calls it overdue. */
+export function skipMissed(hookId: string): void {
+  const missed = holdOf(missedWork(hookId));
+  if (missed) getDb().update(hooks).set({ lastTriggeredAt: missed.since }).where(eq(hooks.id, hookId)).run();
+  forgetMissed(hookId);
+}
 
 /** Whether the owner has run the workflow since. */
 export function hasRunSince({ workId, since }: HeldWork): boolean {

@@ -1,5 +1,5 @@
 import { listHeldWork } from '#main/lib/index.ts';
-import { forgetMissed } from '../holds/missedSchedules.ts';
+import { skipMissed } from '../holds/missedSchedules.ts';
 import { hookExecutor } from './HookExecutor.ts';
 import { readHook } from './hookRows.ts';
 
@@ -17,7 +17,7 @@ export async function settleMissed({ workspaceId, until, run }: MissedChoice): P
     missed.map(async ({ workId: hookId }) => {
       const hook = run ? readHook(hookId) : undefined;
       if (hook) await hookExecutor.triggerHook(hook, { type: 'schedule.triggered', hookId, isMadeUp: true });
-      else forgetMissed(hookId);
+      else skipMissed(hookId);
     }),
   );
   const failed = settled.find((outcome) => outcome.status === 'rejected');
