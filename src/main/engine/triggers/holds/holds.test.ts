@@ -1,12 +1,13 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { connections, getDb } from '#main/db/index.ts';
+import { connections, getDb, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
 import { holdOf, releaseWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { addConnection, addPlaybook, connect } from '../../preparation/preparation.fixture.ts';
+import { storeQueuedRun } from '../../engine.fixture.ts';
+import { addConnection, addPlaybook, connect, WORKSPACE } from '../../preparation/preparation.fixture.ts';
 import { HookExecutor } from '../hooks/HookExecutor.ts';
 import { readRun } from '../../runs.ts';
 import { addHook, hookOf, recordStartedRuns } from '../triggers.fixture.ts';
-import { workOf } from './hookHolds.ts';
+import { holdAfterFailure, workOf } from './hookHolds.ts';
 import { takeUpSwitchedOff } from './takeUpSwitchedOff.ts';
 
 useTestDatabase();
@@ -49,6 +50,42 @@ it.each([
   expect(holdOf(workOf(hook.id))).toMatchObject({ ...hold, since: '2026-03-02T09:00:00.000Z' });
   expect(hookOf(hook.id)).toMatchObject({ active: true, lastTriggeredAt: '2026-03-01T09:00:00.000Z' });
 });
+
+it.each([
+  ['failed', '2026-03-02T09:00:00.000Z'],
+  ['completed', '2026-03-02T09:00:05.000Z'],
+] as const)(
+  'after a run that has %s, the next one that fails leaves owed what is due since %s',
+  (status, since) => {
+    addPlaybook();
+    const hook = addHook();
+    const usage = {
+      id: 'spent',
+      workspaceId: WORKSPACE,
+      model: 'claude-sonnet-4-6',
+      inputTokens: 1,
+      outputTokens: 1,
+    };
+    getDb()
+      .insert(llmUsage)
+      .values({ ...usage, cost: 5, createdAt: timestamp() })
+      .run();
+    upsertSetting(WORKSPACE, 'monthly_budget_usd', '1');
+    storeQueuedRun({
+      workspaceId: WORKSPACE,
+      triggeredBy: hook.id,
+      status,
+      startTime: '2026-03-02T09:00:01.000Z',
+    });
+    const id = storeQueuedRun({
+      workspaceId: WORKSPACE,
+      triggeredBy: hook.id,
+      startTime: '2026-03-02T09:00:04.000Z',
+    });
+    expect(holdAfterFailure(readRun(id)!)).toBe(true);
+    expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'budget', since });
+  },
+);
 
 it('takes up what an earlier version has switched off, unless the owner no longer wants it', () => {
   const trigger = (enabled: boolean) => ({ type: 'schedule', enabled, schedule: '0 9 * * *' }) as const;

@@ -1,5 +1,5 @@
 import { and, eq, gte, lt } from 'drizzle-orm';
-import { getDb, hooks, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
+import { getDb, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import {
   hasCauseEnded,
   holdOf,
@@ -51,16 +51,27 @@ export function holdAfterFailure(run: RunRow, error?: unknown): boolean {
   const cause = causeOfFailure(run, error);
   if (!cause) return false;
   const due = timestamp(firingTime(hook, Date.parse(run.startTime)));
-  const isOwed = isFirstSince(due, run) && !mayHaveActed(run);
-  const hold = { ...cause, causeId: cause.causeId ?? '', since: isOwed ? due : timestamp() };
+  const since = isStillOwed(due, run) ? due : timestamp();
+  const hold = { ...cause, causeId: cause.causeId ?? '', since };
   if (hasCauseEnded({ ...work, ...hold, workspaceId: run.workspaceId })) return false;
   holdWork(run.workspaceId, work, hold);
   return true;
 }
 
-/** No other run has been started for what was due then. */
-function isFirstSince(due: string, { triggeredBy, startTime }: RunRow): boolean {
+/** One trouble may follow another. */
+const TRIES = 3;
+
+/** Whether nothing has been done yet of what was due then, by this run or an earlier one for it. */
+function isStillOwed(due: string, run: RunRow): boolean {
   const { triggeredBy: hookId, startTime: start } = workflowRuns;
-  const others = and(eq(hookId, triggeredBy ?? ''), gte(start, due), lt(start, startTime));
-  return rowCount(workflowRuns, others) === 0;
+  const earlier = getDb()
+    .select()
+    .from(workflowRuns)
+    .where(and(eq(hookId, run.triggeredBy ?? ''), gte(start, due), lt(start, run.startTime)))
+    .all();
+  return (
+    earlier.length < TRIES &&
+    earlier.every(({ status }) => status !== 'completed') &&
+    ![run, ...earlier].some(mayHaveActed)
+  );
 }
