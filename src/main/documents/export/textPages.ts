@@ -96,8 +96,9 @@ const WEB_PICTURE = /!\[(?<caption>[^\]]*)\](?=\(\s*<?(?<url>(?:https?:)?\/\/[^\
 const PICTURE_TAG = /<(?=img\b)/gi;
 
 /** Their addresses could carry data out as soon as the file is opened, so they stand there as links. */
-export function withoutWebPictures(markdown: string): { markdown: string; warnings: string[] } {
+export function withoutWebPictures(text: string): { markdown: string; warnings: string[] } {
   const warnings: string[] = [];
+  const { markdown, sourceOf } = setPicturesAside(text);
   const blocks = new Marked().lexer(markdown).map(({ type, raw }) => {
     if (type === 'code') return raw;
     return raw
@@ -109,8 +110,8 @@ export function withoutWebPictures(markdown: string): { markdown: string; warnin
       .replaceAll(PICTURE_TAG, '&lt;');
   });
   return warnings.length > 0 || markdown.search(PICTURE_TAG) !== -1
-    ? { markdown: blocks.join(''), warnings }
-    : { markdown, warnings };
+    ? { markdown: blocks.join('').replaceAll(/tavrin-picture:\d+/g, sourceOf), warnings }
+    : { markdown: text, warnings };
 }
 
 /**
