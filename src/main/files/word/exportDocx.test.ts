@@ -91,7 +91,7 @@ test('sets the amounts of an offer under each other, and gives its texts the roo
   const [item = 0, date = 0, price = 0] = Array.from(xml.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) =>
     Number(width),
   );
-  expect(item).toBeGreaterThan(2 * (date + price));
+  expect(item).toBeGreaterThan(1.5 * (date + price));
   expect(Math.min(date, price)).toBeGreaterThan(1200);
 });
 

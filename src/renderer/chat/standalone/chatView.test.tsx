@@ -577,7 +577,7 @@ it('can be read and used by everyone', async () => {
       }),
     ],
   });
-  await expect.element(screen.getByRole('log')).toMatchTextContent(/\$0\.0040/);
+  await expect.element(screen.getByRole('log')).toMatchTextContent(/0\.04 credits/);
   for (const theme of ['light', 'dark']) {
     document.documentElement.classList.toggle('dark', theme === 'dark');
     expect([theme, accessibilityFindings(screen.container)]).toEqual([theme, []]);

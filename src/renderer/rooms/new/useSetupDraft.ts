@@ -54,8 +54,8 @@ const copyOf = (stored: ProgramRoomSetup): SetupCopy => ({
 const copyKey = (workspaceId: string) => unsentKey(workspaceId, 'new room:plan');
 
 /** What the owner has typed is not stored, so it wins over the revision that it was typed over. */
-function restored(stored: ProgramRoomSetup): SetupCopy {
-  const copy = JSON.parse(readUnsent(copyKey(stored.workspaceId)) ?? 'null') as SetupCopy | null;
+function restored(stored: ProgramRoomSetup, workspaceId: string): SetupCopy {
+  const copy = JSON.parse(readUnsent(copyKey(workspaceId)) ?? 'null') as SetupCopy | null;
   return copy?.setupId === stored.id && copy.setupRevision >= stored.currentRevision ? copy : copyOf(stored);
 }
 
@@ -76,7 +76,7 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
   );
   // A newer revision replaces the copy. A refusal that made the form look again stays: it says why edits are gone.
   if (stored?.status === 'draft' && stored.currentRevision > (copy?.setupRevision ?? 0)) {
-    setCopy(copy ? copyOf(stored) : restored(stored));
+    setCopy(copy ? copyOf(stored) : restored(stored, workspaceId));
   }
   useEffect(() => {
     if (copy) keepUnsent(copyKey(workspaceId), JSON.stringify(copy));

@@ -84,7 +84,7 @@ it('asks the planner only for what it can fix, and only three times', async () =
   expect(track.onFixInChat).toHaveBeenCalledWith('a', [compilationErrors[0]]);
   await expect.element(button('a', 'Test')).toBeDisabled();
   await expect.element(button('b', 'Fix limit reached')).toBeDisabled();
-  await expect.element(button('b', '2 advisories')).toBeVisible();
+  await expect.element(button('b', '2 remarks')).toBeVisible();
   await button('c', 'Fix it').click();
   expect(track.onFixStepFailure).toHaveBeenCalledWith({
     stepId: 'c',
