@@ -19,6 +19,12 @@ function giveWay({ clientX, clientY }: PointerEvent) {
   }
 }
 
+/**
+ * Finds what holds the toasts. `--toast-top` moves them from there: set for the whole page, it would have the browser
+ * work out every element's style anew.
+ */
+export const TOASTS = '[data-toasts]';
+
 /** Where every toast of the window appears. Call `toast` from sonner anywhere to show one. */
 export function ToastHost({
   theme = 'system',
@@ -32,14 +38,14 @@ export function ToastHost({
     return () => window.removeEventListener('pointermove', giveWay);
   }, []);
   return (
-    <div className="contents" onMouseDown={keepFocus}>
+    <div data-toasts className="contents" onMouseDown={keepFocus}>
       <Toaster
         theme={theme}
         duration={duration}
         // In the top strip, between a page's name and its buttons. Further down they would lie over what is read, and at
         // the rows' ends over what is pressed.
         position="top-center"
-        offset={{ top: '0.25rem' }}
+        offset={{ top: 'var(--toast-top, 0.25rem)' }}
         expand
         gap={8}
         className="font-sans!"

@@ -14,6 +14,7 @@ import { Chip } from '#renderer/ui/Chip.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { TOASTS } from '#renderer/ui/ToastHost.tsx';
 import { DocumentActionsContext, documentPath, type DocumentActions } from '../library/documentActions.ts';
 import { DocumentLibraryActions } from '../library/DocumentLibraryActions.tsx';
 import { allFolderPaths, type ListedDocument } from '../library/documentList.ts';
@@ -34,6 +35,8 @@ const SideChat = lazy(async () => ({ default: (await import('./SideChat.tsx')).S
 
 /** However often agents write, the list is read again no more often than this. */
 const LIST_REFRESH_MS = 1000;
+/** Under the tabs, the page's toolbar and one notice, whose buttons reach to the middle. */
+const TOAST_TOP = 'calc(var(--bar) + 6rem)';
 const NO_ROWS: ListedDocument[] = [];
 
 export const LibraryScreen = () => (
@@ -87,6 +90,12 @@ export function WorkbenchView() {
     onClose: closing.requestClose,
   });
   useEffect(() => () => useUIStore.getState().setFocusMode(false), []);
+  useEffect(() => {
+    if (routeId === undefined) return;
+    const toasts = document.querySelector<HTMLElement>(TOASTS);
+    toasts?.style.setProperty('--toast-top', TOAST_TOP);
+    return () => void toasts?.style.removeProperty('--toast-top');
+  }, [routeId]);
 
   const isChatShown = Boolean(chat?.isOpen) && routeId !== undefined && !focusMode;
   // A start that leads to another address is over.
