@@ -92,7 +92,6 @@ test('facts are added, confirmed, reworded and retired, and agents are told', as
 test('a skill is installed from the catalog, and removed only after a yes', async () => {
   const before = listSkills(workspaceId).length;
   await open('/knowledge?view=skills');
-  await press('Browse the catalog');
   await row('Native').click();
   await press('Install skill');
   await see('Skill installed');

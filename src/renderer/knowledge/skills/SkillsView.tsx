@@ -106,7 +106,10 @@ export function SkillsView({ workspaceId }: { workspaceId: string }) {
           workspaceId={workspaceId}
           entry={chosenEntry}
           installingId={installingId}
-          onInstall={() => install.mutate({ workspaceId, entryId: chosenEntry.id })}
+          onInstall={() => {
+            setTab('catalog');
+            install.mutate({ workspaceId, entryId: chosenEntry.id });
+          }}
           onOpenSkill={(id) => {
             setSkillId(id);
             setSearch('');
