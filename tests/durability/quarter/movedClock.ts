@@ -131,6 +131,9 @@ export interface Surroundings {
 /** How far the clock may go on at once while work waits for a timer. */
 const STEP_MS = 500;
 
+/** How often something is found under way until the clock goes on by a millisecond: it may wait for a short timer. */
+const LOOKS_PER_MS = 20;
+
 /** Lets time pass as fast as the work in it allows: what takes real time holds the clock. */
 export async function passTime(until: number, { isBusy, isAtWork }: Surroundings): Promise<void> {
   while (true) {
@@ -141,18 +144,24 @@ export async function passTime(until: number, { isBusy, isAtWork }: Surroundings
     const isWorking = isAtWork();
     // Work that waits for no timer of ours, such as a thread's answer, gets a moment of real time.
     if (isWorking) await sleepFor(1);
-    awake = Math.max(awake, Math.min(next, isWorking ? now + STEP_MS : Infinity) - origin);
-    for (const alarm of [...waiting].toSorted((one, other) => one.at - other.at)) {
-      if (alarm.at <= awake && waiting.has(alarm)) alarm.ring();
-    }
+    goOn(Math.min(next, isWorking ? now + STEP_MS : Infinity) - origin);
+  }
+}
+
+function goOn(to: number): void {
+  awake = Math.max(awake, to);
+  for (const alarm of [...waiting].toSorted((one, other) => one.at - other.at)) {
+    if (alarm.at <= awake && waiting.has(alarm)) alarm.ring();
   }
 }
 
 async function settle(isBusy: () => boolean): Promise<void> {
+  let looks = 0;
   for (let quiet = 0; quiet < 4; quiet++) {
     await nextTurn();
     if (!isBusy()) continue;
     quiet = -1;
     await sleepFor(0);
+    if (++looks % LOOKS_PER_MS === 0) goOn(awake + 1);
   }
 }
