@@ -1,5 +1,5 @@
-import { page, userEvent } from 'vitest/browser';
-import { beforeEach, expect, it } from 'vitest';
+import { page, userEvent, type Locator } from 'vitest/browser';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import type { HomeCandidate, HomeFeedItem } from '#shared/home/index.ts';
@@ -76,6 +76,17 @@ async function home({ cards = [] as object[], items = [] as object[] }) {
   return { ...opened, titles, change };
 }
 
+/** The owner's hand stays there, however long a busy machine takes. */
+async function stayAt(place: Locator) {
+  await place.hover();
+  const element = place.element();
+  const hand = setInterval(
+    () => element.dispatchEvent(new PointerEvent('pointermove', { bubbles: true })),
+    500,
+  );
+  onTestFinished(() => clearInterval(hand));
+}
+
 it('shows a few of many, and all of them when asked', async () => {
   const items = Array.from({ length: 9 }, (_, at) =>
     briefing(`${at}`, { effectiveScore: 70 - at, homeKey: `${at}` }),
@@ -130,7 +141,7 @@ it('nothing moves under the pointer: what leaves keeps its place, what comes wai
   });
   await expect.element(screen.getByText('Do third')).toBeVisible();
   const third = screen.getByText('Do third');
-  await third.hover();
+  await stayAt(third);
   const top = third.element().getBoundingClientRect().top;
 
   change({ cards: [todo('new', 1000), todo('second', 1200), todo('third', 1300)] });
@@ -143,7 +154,7 @@ it('nothing moves under the pointer: what leaves keeps its place, what comes wai
 it('the first thing that waits for the owner does not take away the list that they are at', async () => {
   const { screen, change } = await home({ items: [briefing('a')] });
   const shown = screen.getByText('Briefing a');
-  await shown.hover();
+  await stayAt(shown);
   const element = shown.element();
   change({ cards: [todo('rent')] });
   await screen.getByRole('button', { name: '1 new' }).click();
