@@ -59,7 +59,9 @@ export function decisionCardHomeScore({ kind, rank, curatorTier, roomNeedsYou }:
   const base = decisionHomeScore(rank);
   const place = base - DECISION_HOME_SCORE[decisionRankBucket(rank)];
   if (kind === 'setup' && decisionRankBucket(rank) === 'normal') return SETUP_HOME_SCORE + place / NUDGE;
-  if (!curatorTier || decisionIsCritical(rank)) return base;
+  if (decisionIsCritical(rank)) return base;
+  // Nobody has judged yet whether a stranger wants to cheat: customers whose mail was judged stand above.
+  if (!curatorTier) return kind === 'mail_sender' ? RANK_TIER_ANCHOR.worth_knowing - NUDGE + place : base;
   const tier = isContext ? (roomNeedsYou ? 'worth_knowing' : 'context') : curatorTier;
   return RANK_TIER_ANCHOR[tier] + place;
 }

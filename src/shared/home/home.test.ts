@@ -113,6 +113,12 @@ describe('the score of what waits', () => {
       65,
       69,
     ],
+    [
+      'a sender of whom nobody knows yet whether he cheats, below customers',
+      { kind: 'mail_sender', rank: 3000 },
+      61,
+      64.9,
+    ],
     ['an overdue task judged low', { kind: 'todo', rank: 0, curatorTier: 'low' }, 95, 100],
   ] as const)('%s', (_, card, least, most) => {
     const score = decisionCardHomeScore(card);

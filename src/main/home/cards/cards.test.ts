@@ -168,6 +168,12 @@ describe('how the ranking judges what waits', () => {
     markDecisionPassCompleted(W, pendingDecisionSnapshot(W)?.signature ?? '');
     expect(passesAfter(card('b'), card('a'))).toBe(0);
     expect(passesAfter(card('a'), card('b'), card('c'))).toBe(1);
+
+    const sender = (what: string) => card('priya', { kind: 'mail_sender', what });
+    passesAfter(sender('An enquiry'));
+    markDecisionPassCompleted(W, pendingDecisionSnapshot(W)?.signature ?? '');
+    expect(passesAfter(sender('An enquiry'))).toBe(0);
+    expect(passesAfter(sender('A plaque fell down · An enquiry'))).toBe(1);
     expect(passesAfter()).toBe(0);
     expect(pendingDecisionSnapshot(W)?.candidates).toEqual([]);
   });

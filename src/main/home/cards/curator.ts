@@ -65,7 +65,8 @@ const candidateOf = (card: DecisionCard): CuratorCandidate => ({
 export function noteDecisionCandidates(workspaceId: string, cards: readonly DecisionCard[]): void {
   const candidates = rankableDecisions(cards).map(candidateOf);
   const signature = candidates
-    .map(({ key }) => key)
+    // A sender who is known may write that something has happened.
+    .map(({ key, kind, detail }) => (kind === 'mail_sender' ? `${key} ${detail}` : key))
     .toSorted()
     .join('|');
   snapshots.set(workspaceId, { signature, candidates });
