@@ -15,7 +15,7 @@ export function openDatabaseConnection(
   source: string | Buffer,
   options: Database.Options = {},
 ): DatabaseConnection {
-  const sqlite = new Database(source, options);
+  const sqlite = readWritesToTheirEnd(new Database(source, options));
   try {
     // The mode is kept in the file, which a read-only connection cannot change.
     if (!options.readonly) sqlite.pragma('journal_mode = WAL');
@@ -27,4 +27,18 @@ export function openDatabaseConnection(
     sqlite.close();
     throw error;
   }
+}
+
+/**
+ * A statement that writes and answers with a row is committed when it has been read to its end. `get` stops at the row: on
+ * a full disk it would give one that was never stored, and no error.
+ */
+function readWritesToTheirEnd(sqlite: Database.Database): Database.Database {
+  const prepare = sqlite.prepare.bind(sqlite);
+  const prepareWhole = (source: string) => {
+    const statement = prepare<unknown[], unknown>(source);
+    if (statement.reader && !statement.readonly) statement.get = (...params) => statement.all(...params)[0];
+    return statement;
+  };
+  return Object.assign(sqlite, { prepare: prepareWhole as typeof sqlite.prepare });
 }
