@@ -96,7 +96,15 @@ async function firstWorking(browsers, folder) {
 /** Lets a browser load a page with a profile where Tavrin's will be. */
 async function worksIn(folder, program, args) {
   const profile = mkdtempSync(path.join(folder, 'trial-'));
-  const switches = ['--headless=new', '--no-first-run', '--disable-gpu', `--user-data-dir=${profile}`];
+  // It would otherwise call its maker, as the window's browser never does.
+  const quiet = ['--host-resolver-rules=MAP * ~NOTFOUND', '--no-proxy-server'];
+  const switches = [
+    '--headless=new',
+    '--no-first-run',
+    '--disable-gpu',
+    `--user-data-dir=${profile}`,
+    ...quiet,
+  ];
   const child = spawn(program, [...switches, ...args, '--dump-dom', 'data:text/html,works'], {
     stdio: ['ignore', 'pipe', 'ignore'],
     timeout: TRIAL_MS,

@@ -1,11 +1,13 @@
 import { once } from 'node:events';
 import { registerHooks } from 'node:module';
 import { loadDrizzleAsCommonJs } from './db/loadDrizzleAsCommonJs.ts';
+import { askProxyOnce } from './lib/net/companyProxy.ts';
 
 loadDrizzleAsCommonJs();
 findBuiltFilesAtOnce();
 const { runTavrin } = await import('./shell/index.ts');
 if (process.connected) await waitForStartScript();
+await askProxyOnce();
 
 process.exit(await runTavrin(process.argv.slice(2)));
 

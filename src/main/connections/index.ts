@@ -171,7 +171,7 @@ export {
 export { listCatalogEntries, readStoredSetup } from './setup/setupForm.ts';
 export { withoutSecrets as scrubConnectionSecrets } from './bridge/connectionConfig.ts';
 export { insertCatalogConnection } from './setup/connectionRow.ts';
-export { wordsOf } from './bridge/secrets/secretParts.ts';
+export { isSettingName, wordsOf } from './bridge/secrets/secretParts.ts';
 export { resultText } from './bridge/clientCalls.ts';
 export { ToolCallRefusedError } from './bridge/assertCallAllowed.ts';
 export { resolveEmbeddedEnv } from './bridge/signIn/oauthClients.ts';

@@ -24,6 +24,7 @@ export {
 } from './heldWork.ts';
 export { ownersFolder } from './ownersFolder.ts';
 export { keptUntilWrite } from './keptUntilWrite.ts';
+export { agentForStranger, goesByProxy, isForProxyToFind } from './net/companyProxy.ts';
 export { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from './net/publicAddress.ts';
 export {
   hasWorkReadOutside,

@@ -1,7 +1,6 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { startCompanyProxy } from '#tests/support/standIns/companyProxy.ts';
 import { redirect, send } from '#tests/support/standIns/web/site.ts';
 import { useWebStandIn } from '#tests/support/useWebStandIn.ts';
 import { fetchWithRetry, fetchWithTimeout, retryWaitMs, type FetchOptions } from './guardedFetch.ts';
@@ -71,22 +70,8 @@ test('the connection goes to the address that was checked, without a second look
 });
 
 test("a company's proxy is asked, but for nothing private", async () => {
-  const asked: string[] = [];
-  const proxy = createServer((request, response) => {
-    asked.push(request.url ?? '');
-    response.end('by proxy');
-  }).on('connect', ({ url = '' }, socket) => {
-    asked.push(url);
-    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-  });
-  await once(proxy.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => void proxy.close());
-  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
-  const env = { TAVRIN_OFFLINE: undefined, NODE_USE_ENV_PROXY: '1', no_proxy: 'direct.example' };
-  for (const [name, value] of Object.entries({ ...env, http_proxy: address, https_proxy: address })) {
-    vi.stubEnv(name, value);
-  }
-  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('TAVRIN_OFFLINE', undefined);
+  const asked = await startCompanyProxy('by proxy', { direct: 'direct.example' });
   const isPublic = async () => ['8.8.8.8'];
   const isPrivate = async () => ['10.0.0.1'];
   const isUnknown = async () =>

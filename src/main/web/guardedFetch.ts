@@ -5,9 +5,9 @@
 import { isIP } from 'node:net';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import type { Dispatcher } from 'undici';
-import { isPrivateAddress, type Resolver } from '#main/lib/index.ts';
+import { isForProxyToFind, isPrivateAddress, type Resolver } from '#main/lib/index.ts';
 import { PrivateNetworkError, WebError } from './errors.ts';
-import { connectionTo, goesByProxy, resolveHost } from './network.ts';
+import { connectionTo, resolveHost } from './network.ts';
 
 const MAX_REDIRECTS = 8;
 const REDIRECT_STATUSES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308]);
@@ -54,10 +54,7 @@ async function checkedAddresses(
   if (!allowPrivateNetwork && /(^|\.)localhost\.?$/.test(host)) throw new PrivateNetworkError(url.href);
   const found = isIP(host) ? [host] : await resolve(host).catch((error: NodeJS.ErrnoException) => error);
   if (found instanceof Error) {
-    // In many companies only the proxy knows the names outside. Then the site's certificate, which no server inside
-    // has, proves that the answer comes from where the name belongs.
-    const isForProxy = found.code === 'ENOTFOUND' && goesByProxy() && host.includes('.');
-    if (isForProxy && url.protocol === 'https:') return [];
+    if (isForProxyToFind(url, found)) return [];
     const message = `No site named ${host} was found. Check the address and the internet connection.`;
     throw new WebError('unreachable', message, { cause: found });
   }

@@ -1,6 +1,6 @@
 import { connect } from 'node:net';
 import type { Dispatcher } from 'undici';
-import { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from '#main/lib/index.ts';
+import { goesByProxy, isPrivateAddress, lookUpWith, resolveAll, type Resolver } from '#main/lib/index.ts';
 
 /** What the names of the stood-in web resolve to. It is public, and never dialled. */
 const STAND_IN_ADDRESS = '1.2.3.4';
@@ -19,9 +19,6 @@ export const resolveHost: Resolver = async (host) => {
   if (host.endsWith('.example')) return [STAND_IN_ADDRESS];
   throw new Error(`The stood-in web has no ${host}`);
 };
-
-/** Whether requests go by a company's proxy, as Node's own then do. */
-export const goesByProxy = (): boolean => process.env.NODE_USE_ENV_PROXY === '1';
 
 /**
  * Connects to these addresses whatever their name says by then; certificates are still checked by the name.

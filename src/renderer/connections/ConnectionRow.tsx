@@ -20,7 +20,11 @@ import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
-import { BROWSER_INTEGRATION_ID, type CatalogEntry } from '#shared/integrationTemplate.ts';
+import {
+  BROWSER_INTEGRATION_ID,
+  isRemoteIntegration,
+  type CatalogEntry,
+} from '#shared/integrationTemplate.ts';
 import type { Connection } from '#shared/schemas/connection.ts';
 import { AuditLogPanel, ConnectionStats, ConnectionStatus } from './connectionFacts.tsx';
 import { IntegrationIconBox } from './IntegrationIconBox.tsx';
@@ -74,6 +78,7 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
 
   const isBusy = setup.isPending || update.isPending;
   const needsSignIn = status === 'needs_reauth';
+  const hasKey = Boolean(entry.credentialFields?.length) && !entry.oauth && !isRemoteIntegration(entry);
   return (
     <li className="grid gap-2 px-4 py-2.5">
       <div className="flex min-w-0 items-center gap-3">
@@ -83,33 +88,13 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
             <b title={name} className="truncate">
               {name}
             </b>
-            <ConnectionStatus status={isBusy ? 'connecting' : status} />
+            <ConnectionStatus status={isBusy ? 'connecting' : status} hasKey={hasKey} />
           </p>
           <p className="flex flex-wrap gap-x-3 text-ui text-ink-2 wrap-anywhere">
-            <span>{summaryOf(connection)}</span>
+            <span>{summaryOf(connection, hasKey)}</span>
             {status === 'connected' && <ConnectionStats connectionId={id} />}
           </p>
         </div>
-        {status === 'connected' ? (
-          <Link
-            to={`?section=connections&connection=${encodeURIComponent(id)}`}
-            aria-label={`Tools of ${name}`}
-            className={buttonStyles({ size: 'sm' })}
-          >
-            Tools
-          </Link>
-        ) : (
-          <Button
-            size="sm"
-            variant={needsSignIn ? 'accent' : 'outline'}
-            aria-label={`${needsSignIn ? 'Reconnect' : 'Connect'} ${name}`}
-            pending={isBusy}
-            onClick={() => void connect().catch(toastError)}
-          >
-            {needsSignIn && !isBusy && <TriangleAlert />}
-            {needsSignIn ? 'Reconnect' : 'Connect'}
-          </Button>
-        )}
         <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`More for ${name}`} />}>
           <MenuItem icon={Pencil} onSelect={() => void readSetup().then(setEditing, toastError)}>
             Edit
@@ -141,6 +126,26 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
             Remove
           </MenuItem>
         </Menu>
+        {status === 'connected' ? (
+          <Link
+            to={`?section=connections&connection=${encodeURIComponent(id)}`}
+            aria-label={`Tools of ${name}`}
+            className={buttonStyles({ size: 'sm' })}
+          >
+            Tools
+          </Link>
+        ) : (
+          <Button
+            size="sm"
+            variant={needsSignIn ? 'accent' : 'outline'}
+            aria-label={`${needsSignIn ? 'Reconnect' : 'Connect'} ${name}`}
+            pending={isBusy}
+            onClick={() => void connect().catch(toastError)}
+          >
+            {needsSignIn && !isBusy && <TriangleAlert />}
+            {needsSignIn ? 'Reconnect' : 'Connect'}
+          </Button>
+        )}
       </div>
       {setup.deviceCode && <DeviceCodeNotice code={setup.deviceCode} />}
       {editing && <SetupDialog entry={entry} editing={editing} onClose={() => setEditing(undefined)} />}
@@ -199,16 +204,12 @@ function StandsStill({ uses }: { uses: ConnectionUses }) {
   );
 }
 
-function summaryOf({
-  status,
-  name,
-  description,
-  toolCount,
-  disabledTools,
-  lastErrorMessage,
-}: Connection): string {
+function summaryOf(
+  { status, name, description, toolCount, disabledTools, lastErrorMessage }: Connection,
+  hasKey: boolean,
+): string {
   if (status === 'needs_reauth')
-    return `Agents cannot use ${name} until you sign in. Your settings are kept.`;
+    return `Agents cannot use ${name} until you ${hasKey ? 'enter its key again' : 'sign in'}. Your settings are kept.`;
   if (status === 'error') return lastErrorMessage ?? description;
   if (status !== 'connected') return description;
   return counted(toolCount, 'tool') + (disabledTools?.length ? `, ${disabledTools.length} switched off` : '');

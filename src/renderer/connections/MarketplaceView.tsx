@@ -73,7 +73,7 @@ function EntryCard({ entry, isInstalled }: { entry: CatalogEntry; isInstalled: b
         </p>
       </div>
       {isInstalled ? (
-        <span className="flex h-7 items-center gap-1 text-ui text-done-ink">
+        <span className="flex h-7 items-center gap-1 text-ui text-ink-2">
           <Check className="size-3.5" /> Installed
         </span>
       ) : (
@@ -93,7 +93,7 @@ function EntryCard({ entry, isInstalled }: { entry: CatalogEntry; isInstalled: b
 
 function TrustBadge({ trust }: { trust: string }) {
   if (trust === 'verified') return <Pill tone="done">Verified</Pill>;
-  return trust === 'partner' ? <Pill tone="running">Partner</Pill> : <Pill tone="needs">Community</Pill>;
+  return trust === 'partner' ? <Pill tone="settled">Partner</Pill> : <Pill tone="needs">Community</Pill>;
 }
 
 const PILLS = [

@@ -18,12 +18,17 @@ const STATUSES = {
   disconnected: { tone: 'neutral', label: 'Not connected', Icon: null },
 } as const;
 
-export function ConnectionStatus({ status }: Pick<Connection, 'status'>) {
+interface ConnectionStatusProps extends Pick<Connection, 'status'> {
+  /** It is opened by a key, and has no sign-in. */
+  hasKey?: boolean;
+}
+
+export function ConnectionStatus({ status, hasKey }: ConnectionStatusProps) {
   const { tone, label, Icon } = STATUSES[status];
   return (
     <Pill tone={tone} className="tracking-normal">
       {Icon && <Icon />}
-      {label}
+      {hasKey && status === 'needs_reauth' ? 'Key needed' : label}
     </Pill>
   );
 }

@@ -1,6 +1,6 @@
 import dns from 'node:dns/promises';
 import { once } from 'node:events';
-import { Agent, createServer, type RequestListener } from 'node:http';
+import { Agent, createServer, type AgentOptions, type RequestListener } from 'node:http';
 import { syncBuiltinESMExports } from 'node:module';
 import { connect, isIP, type AddressInfo, type LookupFunction, type TcpNetConnectOpts } from 'node:net';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
@@ -78,7 +78,13 @@ export function useImageHosts() {
           ? (NAMES[name] ?? [PUBLIC]).map((address) => ({ address }))
           : lookup(name, options)) as typeof lookup);
     syncBuiltinESMExports();
-    const sockets = vi.spyOn(Agent.prototype, 'createConnection').mockImplementation((given) => {
+    const { createConnection } = Agent.prototype;
+    const sockets = vi.spyOn(Agent.prototype, 'createConnection').mockImplementation(function (
+      this: Agent & { options: AgentOptions },
+      given,
+      done,
+    ) {
+      if (this.options.proxyEnv) return createConnection.call(this, given, done);
       const options = given as TcpNetConnectOpts;
       const isOtherStandIn =
         ['127.0.0.1', 'localhost'].includes(options.host ?? '') && Number(options.port) !== 80;

@@ -10,7 +10,7 @@ import { closeClient, retireClient } from './clientCalls.ts';
 import { fillConnectionConfig } from './connectionConfig.ts';
 import { markConnectionConnected } from './connectionStatus.ts';
 import { forgetConnection } from './disconnect.ts';
-import { classifyRestoreError } from './errors/classifyConnectionError.ts';
+import { classifyRestoreError, failureLevel } from './errors/classifyConnectionError.ts';
 import { errorText, NeedsOwnerError } from './errors/errorFacts.ts';
 import { clearServiceDegradation } from './health/serviceDegradation.ts';
 import { ConnectCancelledError, endLifetime, lifetimeOf } from './lifetime.ts';
@@ -199,7 +199,7 @@ export async function retryConnect(
       return { restored: true, lastError: undefined };
     } catch (error) {
       lastError = error;
-      log.warn({ err: error, connectionId, attempt }, 'Restore attempt failed');
+      log[failureLevel(error)]({ err: error, connectionId, attempt }, 'Restore attempt failed');
       if (error instanceof NeedsOwnerError || classifyRestoreError(error) !== 'transient') break;
       if (attempt < maxAttempts) {
         await delay(attempt * backoffMs, undefined, { signal, ref: false }).catch(() => {});

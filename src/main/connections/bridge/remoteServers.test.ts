@@ -99,7 +99,11 @@ test('an older server that speaks only SSE is reached all the same', async () =>
   expect(await echo()).toHaveLength(1);
   await server.stop();
   await start('sse', server.port);
-  await vi.waitFor(async () => expect(await echo()).toHaveLength(1), 10_000);
+  await vi.waitFor(async () => {
+    // As the application does now and then: on a busy machine the new server is later than the first tries.
+    await t.bridge.runOrphanRecovery();
+    expect(await echo()).toHaveLength(1);
+  }, 60_000);
 });
 
 test('the owner signs in once; later connects and renewals need no browser', async () => {

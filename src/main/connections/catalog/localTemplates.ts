@@ -120,7 +120,14 @@ export const localTemplates: IntegrationTemplate[] = [
     icon: 'search',
     command: 'npx',
     args: ['-y', '@brave/brave-search-mcp-server'],
-    credentialFields: [{ key: 'BRAVE_API_KEY', label: 'API key', required: true }],
+    credentialFields: [
+      {
+        key: 'BRAVE_API_KEY',
+        label: 'API key',
+        description: 'From your account at brave.com/search/api.',
+        required: true,
+      },
+    ],
     curationTier: 'open-web',
   },
   {
@@ -135,7 +142,14 @@ export const localTemplates: IntegrationTemplate[] = [
     icon: 'search',
     command: 'npx',
     args: ['-y', 'tavily-mcp'],
-    credentialFields: [{ key: 'TAVILY_API_KEY', label: 'API key', required: true }],
+    credentialFields: [
+      {
+        key: 'TAVILY_API_KEY',
+        label: 'API key',
+        description: 'From your account at app.tavily.com.',
+        required: true,
+      },
+    ],
     curationTier: 'open-web',
   },
   {

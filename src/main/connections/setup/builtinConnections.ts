@@ -3,6 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { configOf } from '#shared/integrationTemplate.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { markNeedsReauth } from '../bridge/connectionStatus.ts';
+import { failureLevel } from '../bridge/errors/classifyConnectionError.ts';
 import { builtinNeedsSignIn, builtinSignInMissing } from '../bridge/signIn/builtinSignIn.ts';
 import { mcpBridge } from '../bridge/theBridge.ts';
 import { findTemplate } from '../catalog/integrationCatalog.ts';
@@ -50,7 +51,7 @@ export function fireBuiltinConnect(
     .then(
       (tools) => announceConnected(connectionId, tools.length),
       (err: unknown) => {
-        log.warn({ err, integrationId }, 'builtin connection failed to connect (non-fatal)');
+        log[failureLevel(err)]({ err, integrationId }, 'builtin connection failed to connect (non-fatal)');
         if (isDbAvailable()) recordFailure(connectionId, err);
       },
     )

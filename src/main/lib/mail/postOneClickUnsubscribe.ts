@@ -1,5 +1,5 @@
 import { request } from 'node:https';
-import type { LookupFunction } from 'node:net';
+import { agentForStranger } from '../net/companyProxy.ts';
 import { isPrivateAddress, lookUpWith, resolveAll, type Resolver } from '../net/publicAddress.ts';
 import { safeUrlShape } from './unsubscribeMethod.ts';
 
@@ -7,7 +7,8 @@ export type OneClickOutcome = { ok: true } | { ok: false; error: string };
 
 interface Post {
   url: string;
-  lookup: LookupFunction;
+  /** Gives the addresses of a host, and fails for those that may not be reached. */
+  judge: Resolver;
   body: string;
   timeoutMs: number;
 }
@@ -28,48 +29,33 @@ export async function postOneClickUnsubscribe(
   { resolve = resolveAll, post = httpsPost, timeoutMs = 10_000 }: OneClickOptions = {},
 ): Promise<OneClickOutcome> {
   if (!safeUrlShape(url)) return { ok: false, error: 'The unsubscribe link is not a public https address.' };
-  const guard = guardedLookup(resolve);
+  const judge: Resolver = async (host) => {
+    const addresses = await resolve(host).catch(() => []);
+    if (addresses.length === 0) throw Object.assign(new Error(NOT_FOUND), { code: 'ENOTFOUND' });
+    if (addresses.some(isPrivateAddress)) throw new Error(PRIVATE_TARGET);
+    return addresses;
+  };
   try {
-    const status = await post({
-      url,
-      lookup: guard.lookup,
-      body: 'List-Unsubscribe=One-Click',
-      timeoutMs,
-    });
+    const status = await post({ url, judge, body: 'List-Unsubscribe=One-Click', timeoutMs });
     if (status >= 200 && status < 300) return { ok: true };
     return { ok: false, error: `The sender's unsubscribe page answered ${status}.` };
   } catch (error) {
     const message = error instanceof Error ? error.message : '';
-    return {
-      ok: false,
-      error: guard.refusal() || message || 'The unsubscribe link could not be reached.',
-    };
+    return { ok: false, error: message || 'The unsubscribe link could not be reached.' };
   }
 }
 
-/** Stands in for the client's own: the addresses that were checked are those that it connects to. */
-function guardedLookup(resolve: Resolver) {
-  let refusal = '';
-  const find = async (host: string) => {
-    const addresses = await resolve(host).catch(() => []);
-    if (addresses.length === 0) refusal = NOT_FOUND;
-    else if (addresses.some(isPrivateAddress)) refusal = PRIVATE_TARGET;
-    if (refusal) throw Object.assign(new Error(refusal), { code: 'ENOTFOUND' });
-    return addresses;
-  };
-  return { lookup: lookUpWith(find), refusal: () => refusal };
-}
-
 /** Follows no redirect: it would have to be checked all over. */
-function httpsPost({ url, lookup: guarded, body, timeoutMs }: Post): Promise<number> {
+async function httpsPost({ url, judge, body, timeoutMs }: Post): Promise<number> {
+  const agent = await agentForStranger(new URL(url), judge);
   return new Promise((resolve, reject) => {
     const signal = AbortSignal.timeout(timeoutMs);
     const headers = {
       'Content-Type': 'application/x-www-form-urlencoded',
       'Content-Length': Buffer.byteLength(body),
     };
-    // Its own connection: one that is kept open was not looked up here.
-    request(url, { method: 'POST', headers, lookup: guarded, signal, agent: false }, (response) => {
+    // The addresses that were judged are those that it connects to.
+    request(url, { method: 'POST', headers, lookup: lookUpWith(judge), signal, agent }, (response) => {
       response.destroy();
       resolve(response.statusCode ?? 0);
     })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startCompanyProxy } from '#tests/support/standIns/companyProxy.ts';
 import { postOneClickUnsubscribe } from './postOneClickUnsubscribe.ts';
 import { chooseUnsubscribeMethod, safeUrlShape } from './unsubscribeMethod.ts';
 
@@ -57,6 +58,16 @@ test('the one click reaches no private network, whatever the name says', async (
   expect(await postOneClickUnsubscribe('http://list.example')).toMatchObject({
     error: 'The unsubscribe link is not a public https address.',
   });
+});
+
+test("the one click goes by a company's proxy, which may know more names, and never to a private one", async () => {
+  const asked = await startCompanyProxy('');
+  const leave = (resolve: () => Promise<string[]>) => postOneClickUnsubscribe(link, { resolve });
+  expect(await leave(async () => ['10.0.0.1'])).toMatchObject({ error: expect.stringContaining('private') });
+  expect(asked).toEqual([]);
+  expect(await leave(async () => ['8.8.8.8'])).toMatchObject({ ok: false });
+  expect(await leave(async () => [])).toMatchObject({ ok: false });
+  expect(asked).toEqual(['list.example:443', 'list.example:443']);
 });
 
 test('the answer of the unsubscribe page decides', async () => {

@@ -52,7 +52,10 @@ export function ConnectionConfigStep({
   onCancel,
   onAskAI,
 }: ConnectionConfigStepProps) {
-  const setup = useConnectionSetup();
+  // A sign-in outlasts its form, and must not close what the owner has opened since.
+  const form = useRef<HTMLFormElement>(null);
+  const [failure, setFailure] = useState('');
+  const setup = useConnectionSetup((reason) => (form.current ? setFailure(reason) : toast.error(reason)));
   const connection = editing?.connection;
   const storedKeys = editing?.storedKeys ?? [];
   const fields = fieldsOf(template).filter(({ key }) => !storedKeys.includes(key));
@@ -73,8 +76,6 @@ export function ConnectionConfigStep({
   const [bringsClient, setBringsClient] = useState(needsClient);
   const signsIn = bringsClient || (!editing && canSignIn(template));
 
-  // A sign-in outlasts its form, and must not close what the owner has opened since.
-  const form = useRef<HTMLFormElement>(null);
   const [refusal, setRefusal] = useState<FormProblem>();
   useEffect(() => {
     if (refusal) form.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
@@ -112,6 +113,7 @@ export function ConnectionConfigStep({
     event.preventDefault();
     if (setup.isPending) return;
     setConsented(true);
+    setFailure('');
     const found = problem();
     setRefusal(found);
     if (found) {
@@ -166,6 +168,11 @@ export function ConnectionConfigStep({
         previousPermissions={previousPermissions}
         consented={consented}
       />
+      {failure && (
+        <p role="alert" className="text-ui wrap-anywhere text-failed-ink">
+          {failure}
+        </p>
+      )}
       {setup.deviceCode && <DeviceCodeNotice code={setup.deviceCode} />}
       <div className="flex flex-wrap items-center gap-2">
         {/* Until then the form goes on by the button that grants them. */}

@@ -47,9 +47,10 @@ const neverWorked = ({ status, toolCount, lastUsed }: Connection) =>
 
 /**
  * Every way to bring a connection up. Each tells the owner what came of it, never throws, and answers whether it
- * worked. Another try goes on with the connection that the failed one left.
+ * worked. Another try goes on with the connection that the failed one left. A form shows a failure itself, since the
+ * reason is needed for as long as it is open.
  */
-export function useConnectionSetup() {
+export function useConnectionSetup(onFailure: (reason: string) => void = toast.error) {
   const utils = api.useUtils();
   const procedures = utils.client.connections;
   const [isPending, setPending] = useState(false);
@@ -64,7 +65,7 @@ export function useConnectionSetup() {
       lastTry.current = undefined;
       return true;
     } catch (error) {
-      toast.error(messageOf(error, otherwise));
+      onFailure(messageOf(error, otherwise));
       return false;
     } finally {
       await utils.connections.invalidate();

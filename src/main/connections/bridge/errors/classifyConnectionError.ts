@@ -44,6 +44,10 @@ export function classifyRestoreError(error: unknown): RestoreErrorClass {
     : 'transient';
 }
 
+/** How loudly the log tells that a connection failed: what only the owner can bring is told on their screen. */
+export const failureLevel = (error: unknown): 'debug' | 'warn' =>
+  classifyRestoreError(error) === 'permanent' ? 'debug' : 'warn';
+
 function saidBy(error: unknown) {
   const text = errorText(error).toLowerCase();
   return (...parts: string[]): boolean => parts.some((part) => text.includes(part));

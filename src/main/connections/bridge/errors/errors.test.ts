@@ -15,6 +15,13 @@ test.each([
     'command_not_found',
     'permanent',
   ],
+  [
+    '"uvx" is not installed or not on your PATH. Please install uv first: as its page says.',
+    'connect',
+    'uvx is not installed or not on your PATH. Please install uv first: as its page says.',
+    'command_not_found',
+    'permanent',
+  ],
   ['spawn ENOENT', 'connect', 'The command is not installed', 'command_not_found', 'permanent'],
   ['getaddrinfo ENOTFOUND a.example', undefined, 'Server not found.', 'generic', 'transient'],
   ['connect ECONNREFUSED ::1', undefined, 'Connection refused.', 'connection_refused', 'transient'],
@@ -69,9 +76,10 @@ test('plain sentences stay as they are', () => {
 });
 
 test.each(['a-', 'a.', 'a', 'token', 'eyJa', 'x:'])('a long text of %j costs little', (part) => {
-  const started = performance.now();
+  const before = process.threadCpuUsage();
   redactSecrets(part.repeat(500_000 / part.length));
-  expect(performance.now() - started).toBeLessThan(3000);
+  // What it took of the processor: on a busy machine everything takes long.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(3_000_000);
 });
 
 test('a value keeps its shape, and the original its texts', () => {

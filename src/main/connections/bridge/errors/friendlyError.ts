@@ -16,7 +16,9 @@ export function friendlyError(error: unknown, context?: ErrorContext): string {
   if (isTimeout(error)) return timeoutSentence(context);
   if (says('ENOENT', 'not found', 'not installed')) {
     const command = /"([^"]+)" is not installed/.exec(text)?.[1] ?? 'The command';
-    return `${command} is not installed or not on your PATH. Make sure it is installed and accessible.`;
+    const [remedy = 'Make sure it is installed and accessible.'] =
+      /Please install .+ first.*/.exec(text) ?? [];
+    return `${command} is not installed or not on your PATH. ${remedy}`;
   }
   if (says('ECONNREFUSED')) {
     return 'Connection refused. The MCP server is not responding. Check that the server is running and the URL is correct.';

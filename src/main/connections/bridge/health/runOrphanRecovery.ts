@@ -5,6 +5,7 @@ import { getIntegrationId } from '../../catalog/integrationCatalog.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import { connect } from '../connect.ts';
 import { markNeedsReauth } from '../connectionStatus.ts';
+import { failureLevel } from '../errors/classifyConnectionError.ts';
 import { NeedsOwnerError, needsReauth } from '../errors/errorFacts.ts';
 import { ConnectCancelledError } from '../lifetime.ts';
 import { ORPHAN_BACKOFF_LIMIT_MS, ORPHAN_BACKOFF_MS } from '../limits.ts';
@@ -82,6 +83,6 @@ async function recover(state: BridgeState, { id, config }: Orphan): Promise<void
     }
     const failures = (state.failureCounts.get(id) ?? 0) + 1;
     state.failureCounts.set(id, failures);
-    log.warn({ err: error, connectionId: id, failures }, 'Orphan recovery failed');
+    log[failureLevel(error)]({ err: error, connectionId: id, failures }, 'Orphan recovery failed');
   }
 }

@@ -13,6 +13,7 @@ import { orAborted } from '../lifetime.ts';
 import { assertCommandExists, programBehind } from './assertCommandExists.ts';
 import { readBuiltinInputs } from './builtinEnv.ts';
 import { ensureStdioSpawnApproved } from './commandApproval.ts';
+import { installedProgram } from './installedProgram.ts';
 import { LocalServerTransport, type LocalServer } from './LocalServerTransport.ts';
 import { openRemoteClient } from './openRemoteClient.ts';
 import { remoteFetch } from './remoteFetch.ts';
@@ -93,7 +94,7 @@ async function openLocal(
   server: LocalServer,
   attempt: Attempt,
 ): Promise<Client> {
-  const transport = new LocalServerTransport(server);
+  const transport = new LocalServerTransport(await installedProgram(server));
   attachStderrInterceptor(state, transport.stderr, connectionId, attempt.secrets);
   try {
     return await shakeHands(transport, attempt);

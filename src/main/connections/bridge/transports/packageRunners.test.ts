@@ -6,6 +6,7 @@ import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
 import { writeSmallServer } from '../../smallServer.fixture.ts';
 import { localServer, useTestBridge } from '../bridge.fixture.ts';
 import { addConnection } from '../connectionRows.fixture.ts';
+import { installedProgram } from './installedProgram.ts';
 
 const t = useTestBridge();
 
@@ -50,7 +51,20 @@ test('what was downloaded once starts without a network, and what never was says
   addConnection('s', config);
   await t.bridge.connect('s', config);
   await t.bridge.disconnect('s');
+  // Of a fixed version the program itself is started.
+  const { command, args, env } = throughNpx(registry.url, 'small-server@1.0.0');
+  const fixed = { command, args: [...args, 'x'], env };
+  expect(await installedProgram(fixed)).toEqual(fixed);
+  const server = { ...config, args: fixed.args };
+  addConnection('f', server);
+  await t.bridge.connect('f', server);
+  await t.bridge.disconnect('f');
+  expect(await installedProgram(fixed)).toMatchObject({
+    command: expect.stringMatching(/small-server/),
+    args: ['x'],
+  });
   registry.stop();
+  expect(await t.bridge.connect('f', server)).toHaveLength(1);
 
   expect(await t.bridge.connect('s', config)).toHaveLength(1);
   const other = throughNpx(registry.url, 'never-seen');

@@ -1,6 +1,7 @@
 import type { RequestListener } from 'node:http';
 import { Transformer } from '@napi-rs/image';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { startCompanyProxy } from '#tests/support/standIns/companyProxy.ts';
 import { PNG, useImageHosts } from '#tests/support/standIns/imageHosts.ts';
 import { checkedImage } from './checkedImage.ts';
 import { fetchEmailImage } from './fetchEmailImage.ts';
@@ -66,6 +67,13 @@ describe('fetching an image', () => {
   ])('refuses %s', async (_, route) => {
     hosts.routes['/a'] = route;
     expect(await fetchEmailImage(`${SHOP}/a`)).toBeNull();
+  });
+
+  it("asks a company's proxy, but for nothing private", async () => {
+    const asked = await startCompanyProxy(PNG);
+    expect(await fetchEmailImage(`${SHOP}/logo`)).toMatchObject({ bytes: PNG });
+    expect(await fetchEmailImage('http://router.example/logo')).toBeNull();
+    expect(asked).toEqual([`${SHOP}/logo`]);
   });
 
   it('gives up on a body that never ends', async () => {

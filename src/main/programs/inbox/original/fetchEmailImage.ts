@@ -1,8 +1,8 @@
 /** Fetches what a stranger's mail names. Its address is judged as written, as resolved and as connected, at every hop. */
-import { request as httpRequest, type IncomingMessage } from 'node:http';
+import { request as httpRequest, type Agent, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { isIP } from 'node:net';
-import { isPrivateAddress, lookUpWith, resolveAll } from '#main/lib/index.ts';
+import { agentForStranger, isPrivateAddress, lookUpWith, resolveAll } from '#main/lib/index.ts';
 import { checkedImage, type CheckedImage } from './checkedImage.ts';
 import { EMAIL_IMAGE_LIMITS } from './limits.ts';
 
@@ -18,7 +18,7 @@ async function follow(raw: string): Promise<CheckedImage | null> {
   const deadline = Date.now() + EMAIL_IMAGE_LIMITS.imageDeadlineMs;
   let url = imageAddressOf(raw);
   for (let hops = 0; url && hops <= EMAIL_IMAGE_LIMITS.redirects; hops++) {
-    const response = await requestEmailImage(url, deadline);
+    const response = await requestEmailImage(url, await agentForStranger(url, publicAddresses), deadline);
     const { statusCode = 0, headers } = response;
     if (statusCode === 200 && Number(headers['content-length'] ?? 0) <= EMAIL_IMAGE_LIMITS.bytes) {
       return readImage(response, deadline);
@@ -50,25 +50,25 @@ function imageAddressOf(raw: string, base?: URL): URL | null {
   return isIP(host) && isPrivateAddress(host) ? null : url;
 }
 
-const publicLookup = lookUpWith(async (host) => {
+async function publicAddresses(host: string): Promise<string[]> {
   const addresses = await resolveAll(host);
   if (addresses.length > 0 && !addresses.some(isPrivateAddress)) return addresses;
   throw Object.assign(new Error(`Not a public address: ${host}`), { code: 'ENOTPUBLIC' });
-});
+}
 
-function requestEmailImage(url: URL, deadline: number): Promise<IncomingMessage> {
+function requestEmailImage(url: URL, agent: Agent | false, deadline: number): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const request = (url.protocol === 'https:' ? httpsRequest : httpRequest)(
       url,
-      // Its own connection: one that is kept open was not looked up here.
-      { headers: HEADERS, agent: false, lookup: publicLookup, timeout: EMAIL_IMAGE_LIMITS.timeoutMs },
+      { headers: HEADERS, agent, lookup: lookUpWith(publicAddresses), timeout: EMAIL_IMAGE_LIMITS.timeoutMs },
       resolve,
     );
     const abort = (reason: string) => request.destroy(new Error(reason));
     const timer = setTimeout(abort, Math.max(0, deadline - Date.now()), 'Image fetch took too long').unref();
     request.on('socket', (socket) => {
       const checkPeer = () => {
-        if (isPrivateAddress(socket.remoteAddress ?? '')) abort('Not a public address');
+        // A company's proxy is inside, as it should be.
+        if (!agent && isPrivateAddress(socket.remoteAddress ?? '')) abort('Not a public address');
       };
       // Ahead of the listener that writes the request.
       if (socket.connecting) socket.prependOnceListener('connect', checkPeer);

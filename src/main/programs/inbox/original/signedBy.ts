@@ -1,5 +1,12 @@
 /** Whether Gmail found a mail signed by the domain that it claims to come from. */
-import { GMAIL_AUTHSERV_ID, withoutFreeText } from '#main/email/index.ts';
+import {
+  emailAddress,
+  emailHeader,
+  GMAIL_AUTHSERV_ID,
+  senderAuthenticated,
+  withoutFreeText,
+  type ChannelMessage,
+} from '#main/email/index.ts';
 import { parseFromHeader } from '#shared/email/parseFromHeader.ts';
 
 const domainOf = (identity: string) => identity.slice(identity.lastIndexOf('@') + 1).toLowerCase();
@@ -33,4 +40,11 @@ export function gmailSignedBy(authResults: readonly string[], from: string | nul
   const claimed = domainOf(address);
   const signers = gmailDkimPassDomains(authResults[0] ?? '');
   return signers.find((domain) => claimed === domain || claimed.endsWith(`.${domain}`)) ?? null;
+}
+
+/** Whether anything of Gmail's findings speaks for the address that the mail names. */
+export function isSenderProven(message: Pick<ChannelMessage, 'headers'>): boolean {
+  const from = emailHeader(message, 'From');
+  const findings = emailHeader(message, 'Authentication-Results');
+  return senderAuthenticated(message, emailAddress(from)) || gmailSignedBy([findings], from) !== null;
 }
