@@ -94,7 +94,7 @@ testWithLibreOffice(
     await press('Chat');
     await askForEdit();
     await typeAfter('on Friday', ' at eight');
-    await page.waitForSelector('.bn-editor [aria-label="Copilot suggestion"]');
+    await page.waitForSelector('.bn-editor [aria-label="Suggested edit"]');
     await typeAfter('Measure the front', ' twice');
     await pressInText('Accept');
     await see('I added a note at the top.');

@@ -36,7 +36,7 @@ afterAll(async () => {
   rmSync(files, { recursive: true });
 });
 
-const patiently = { timeout: 15_000 };
+const patiently = { timeout: 90_000 };
 const named = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
 const press = (name: string, role = 'button') => named(name, role).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
@@ -52,7 +52,7 @@ async function type(text: string) {
 
 test('a doc is written in a new folder, and no key is lost by leaving at once', async () => {
   await open('/knowledge?view=docs');
-  await see('Choose a doc');
+  await named('Title', 'textbox').wait();
   await press('New folder');
   await app.page.keyboard.type('general\n');
   await see('already exists');

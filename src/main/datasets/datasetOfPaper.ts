@@ -14,6 +14,9 @@ const WORKSPACE = { scopeKind: 'workspace', scopeId: null } as const;
 /** No list that the owner has imported is called by a path. */
 const nameOfTable = sql<string>`${knowledgeVaults.name} || '/' || ${knowledgeDocs.sourcePath}`;
 
+/** The first sheet of a workbook goes by the file alone, each other one by its own name after that. */
+const SHEET = /(?<=^[\da-f-]{36}|\.xlsx)\/([^/]+)$/i;
+
 const findTable = (workspaceId: string, docId: string, datasetName: string) =>
   getDb()
     .select({ name: nameOfTable, sourcePath: knowledgeDocs.sourcePath, rootPath: knowledgeVaults.rootPath })
@@ -29,7 +32,7 @@ const findTable = (workspaceId: string, docId: string, datasetName: string) =>
     .get();
 
 export const isOfPaper = ({ workspaceId, name }: DatasetMetadata): boolean =>
-  findTable(workspaceId, '', name) !== undefined;
+  findTable(workspaceId, '', name.replace(SHEET, '')) !== undefined;
 
 /**
  * A table in a connected folder has one dataset, which follows its file: whoever wants a sum need not import anything,
@@ -40,16 +43,19 @@ export async function datasetOfPaper(
   id: string,
 ): Promise<{ datasetId: string; isNew: boolean } | undefined> {
   const asked = findDataset(id);
-  const table = findTable(workspaceId, id, asked?.workspaceId === workspaceId ? asked.name : '');
+  const askedName = asked?.workspaceId === workspaceId ? asked.name : '';
+  const sheetName = SHEET.exec(askedName || id)?.[1];
+  const table = findTable(workspaceId, id.replace(SHEET, ''), askedName.replace(SHEET, ''));
   if (!table?.sourcePath || !isTableFile(table.sourcePath)) return undefined;
   const path = join(table.rootPath, table.sourcePath);
-  const known = findDatasetByName(workspaceId, table.name, WORKSPACE);
+  const name = sheetName ? `${table.name}/${sheetName}` : table.name;
+  const known = findDatasetByName(workspaceId, name, WORKSPACE);
   // A copy may bring an old time along, but not that of its last change on this disk.
   const changed = statSync(path, { throwIfNoEntry: false })?.ctime.toISOString();
   if (known && (!changed || changed < known.updatedAt)) return { datasetId: known.id, isNew: false };
   const { datasetId } = await importDataset(
     { workspaceId, signal },
-    { name: table.name, source: sourceOfFile(path), mode: 'replace' },
+    { name, source: { ...sourceOfFile(path), ...(sheetName && { sheetName }) }, mode: 'replace' },
   );
   return { datasetId, isNew: !known };
 }

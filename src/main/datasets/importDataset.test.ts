@@ -12,6 +12,7 @@ import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { ask, chat, giveFile, importRows } from './datasets.fixture.ts';
+import { isOfPaper } from './datasetOfPaper.ts';
 import { datasetService } from './datasetService.ts';
 import type { ImportInput } from './importDataset.ts';
 import { importPickedFiles } from './importPickedFiles.ts';
@@ -166,6 +167,75 @@ test('the lines above a report are no part of its table', async () => {
   // Each line has as many commas as the table.
   const csv = giveFile('report.csv', utils.sheet_to_csv(sheet));
   expect((await importFile({ kind: 'csv', path: csv })).sample).toMatchObject(rows);
+});
+
+test.each<[name: string, lines: (string | number | null)[][], rows: unknown[], isAsked?: boolean]>([
+  [
+    'without a closing total and the day of the report',
+    [
+      ['Date', 'Num', 'Customer', 'Amount'],
+      ['01/14/2026', 11, 'Dana', 1200.5],
+      ['02/02/2026', 12, 'Leo', -200],
+      ['TOTAL', null, null, 1000.5],
+      ['Made on Monday', null, null, null],
+    ],
+    [
+      { Num: 11, Customer: 'Dana', Amount: 1200.5 },
+      { Num: 12, Customer: 'Leo', Amount: -200 },
+    ],
+  ],
+  [
+    'without the totals of groups, under whose names they stand',
+    [
+      ['Who', 'Date', 'Kind', 'Amount'],
+      ['Dana', null, null, null],
+      [null, '01/14/2026', 'Invoice', 20],
+      ['Dana: shop', null, null, null],
+      [null, '01/15/2026', 'Invoice', 5],
+      ['Total for Dana: shop', null, null, 5],
+      ['Total for Dana', null, null, 25],
+      ['Leo', null, null, null],
+      [null, '02/02/2026', 'Invoice', 30],
+      ['Total for Leo', null, null, 30],
+      ['TOTAL', null, null, 55],
+    ],
+    [
+      { Who: 'Dana', Amount: 20 },
+      { Who: 'Dana: shop', Amount: 5 },
+      { Who: 'Leo', Amount: 30 },
+    ],
+  ],
+  [
+    'with a last row that may be the sum by chance',
+    [
+      ['Item', 'Count', 'Each'],
+      ['Nails', 1, 5],
+      ['Screws', 2, 7],
+      ['Hooks', 3, null],
+    ],
+    [{ Item: 'Nails' }, { Item: 'Screws' }, { Item: 'Hooks' }],
+    true,
+  ],
+  [
+    'with one that repeats an amount and lacks a note',
+    [
+      ['Payee', 'For', 'Amount'],
+      ['Dana', 'rent', 500],
+      ['Leo', 'fuel', 80],
+      ['Dana', null, 500],
+    ],
+    [{ Payee: 'Dana' }, { Payee: 'Leo' }, { Payee: 'Dana' }],
+  ],
+])('a report gives its records %s', async (_what, lines, rows, isAsked = false) => {
+  const sheet = utils.aoa_to_sheet(lines);
+  const xlsx = giveFile('sales.xlsx', write(utils.book_new(sheet, 'Sheet1'), { type: 'buffer' }));
+  const csv = giveFile('sales.csv', utils.sheet_to_csv(sheet));
+  for (const source of [{ kind: 'xlsx', path: xlsx } as const, { kind: 'csv', path: csv } as const]) {
+    const { sample, warnings } = await importFile(source);
+    expect(sample).toHaveLength(rows.length);
+    expect(sample).toMatchObject(rows);
+    expect(warnings.some((warning) => warning.includes('("Hooks") gives the sums'))).toBe(isAsked);
+  }
 });
 
 test('columns of one name all arrive', async () => {
@@ -371,4 +441,18 @@ test('a table in a connected folder answers at once, and always as its file is n
   expect(await query('paper', { incognito: true })).toMatchObject({ datasetId, rows: [{ sum: 6 }] });
   expect(kept()).toEqual(['Shop/Sales/Orders.csv']);
   expect((await importFile({ kind: 'csv', path: 'Sales/Orders.csv' })).rowCount).toBe(2);
+
+  const book = utils.book_new(utils.aoa_to_sheet([['sum'], [1]]), 'Tents');
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['sum'], [7]]), 'Chairs & more');
+  writeFileSync(join(root, 'Stock.xlsx'), write(book, { type: 'buffer' }) as Buffer);
+  const bookId = 'cc475b5d-67a8-4f61-9d74-9ffddaf6060a';
+  getDb()
+    .insert(knowledgeDocs)
+    .values({ ...paper, ...times, id: bookId, sourcePath: 'Stock.xlsx' })
+    .run();
+  const chairs = (await query(`${bookId}/Chairs & more`)) as { datasetId: string };
+  expect(chairs).toMatchObject({ rows: [{ sum: 7 }] });
+  expect(await query(chairs.datasetId)).toMatchObject({ rows: [{ sum: 7 }] });
+  expect(await query(bookId)).toMatchObject({ rows: [{ sum: 1 }] });
+  expect(datasetService.listAllInWorkspace('w').filter((dataset) => !isOfPaper(dataset))).toHaveLength(1);
 });

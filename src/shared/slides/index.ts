@@ -17,6 +17,7 @@ export {
   marpToPresentation,
   readSlideContent,
   readSlideContentForEditing,
+  slidesText,
 } from './readSlideContent.ts';
 export { BUILTIN_THEMES, getDefaultTheme, THEME_MOODS, themesForPrompt } from './themes.ts';
 export {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import {
+  BUILTIN_THEMES,
   getDefaultTheme,
   marpToPresentation,
   readSlideContent,
@@ -98,6 +99,20 @@ test('nothing on a slide covers anything else', () => {
     rects.some((b) => a !== b && a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h),
   );
   expect(covered).toEqual([]);
+});
+
+test('no text has the colour of what it stands on', () => {
+  for (const theme of BUILTIN_THEMES) {
+    const { slides } = marpToPresentation(
+      `---\ntheme: ${theme.id}\n---\n${DECK.replace(/^---.*?---\n/s, '')}`,
+    );
+    expect(slides.at(-1)?.background).toBeDefined();
+    for (const { background, elements } of slides) {
+      const texts = elements.flatMap(({ content }) => (content.kind === 'text' ? content.paragraphs : []));
+      const colours = texts.flatMap(({ runs }) => runs.map(({ color }) => color));
+      expect(colours).not.toContain(background?.color ?? theme.palette.background);
+    }
+  }
 });
 
 test('a deck that opens with a separator keeps its first slide', () => {

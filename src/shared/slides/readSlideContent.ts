@@ -32,6 +32,19 @@ export function readSlideContent(text: string): SlideContent {
   return { format: 'json-v1', presentation: stored ?? marpToPresentation(text), convertedFromMarp: !stored };
 }
 
+/** What a deck says, slide by slide, each paragraph on a line and the speaker's notes last. */
+export const slidesText = (text: string): string =>
+  readSlideContent(text)
+    .presentation.slides.map(({ elements, notes }) =>
+      [
+        ...elements.flatMap(({ content }) => (content.kind === 'text' ? content.paragraphs : [])),
+        ...(notes ? [{ runs: [{ text: notes }] }] : []),
+      ]
+        .map(({ runs }) => runs.map((run) => run.text).join(''))
+        .join('\n'),
+    )
+    .join('\n\n');
+
 /**
  * For whoever writes the deck back: null for a damaged presentation, which would be replaced by slides that
  * show its JSON.
@@ -77,16 +90,22 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
   const isCover = layoutHint === 'title-slide';
   const isFullImage = layoutHint === 'image-full' && Boolean(imageSrc);
   const elements: SlideElement[] = [];
+  // What opens the deck or a part of it is seen from the last row.
+  const isPlate = !imageSrc && bullets.length === 0 && ['title-slide', 'section-header'].includes(layoutHint);
 
   if (title) {
-    const rect = isFullImage ? RECTS.overlayTitle : isCover ? RECTS.coverTitle : RECTS.title;
-    const run = { text: title, bold: true, fontSize: isCover ? 44 : 32, color: palette.primary };
+    const rect = isFullImage ? RECTS.overlayTitle : isCover || isPlate ? RECTS.coverTitle : RECTS.title;
+    const color = isPlate ? palette.background : palette.primary;
+    const run = { text: title, bold: true, fontSize: isCover || isPlate ? 44 : 32, color };
     elements.push(makeTextElement('title', rect, [textParagraph(run)]));
   }
   if (subtitle) {
-    const run = { text: subtitle, bold: false, fontSize: 24, color: palette.text };
+    const color = isPlate ? palette.background : palette.text;
+    const run = { text: subtitle, bold: false, fontSize: 24, color };
     elements.push(
-      makeTextElement('subtitle', isCover ? RECTS.coverSubtitle : RECTS.subtitle, [textParagraph(run)]),
+      makeTextElement('subtitle', isCover || isPlate ? RECTS.coverSubtitle : RECTS.subtitle, [
+        textParagraph(run),
+      ]),
     );
   }
 
@@ -96,8 +115,8 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
     const y = Math.max(rect.y, headingsEnd);
     return { ...rect, y, h: rect.y + rect.h - y };
   };
-  const listOf = (texts: string[], rect: SlideRect): SlideParagraph[] => {
-    const run = { fontSize: fittingSize(texts, rect), color: palette.text };
+  const listOf = (texts: string[], fontSize: number): SlideParagraph[] => {
+    const run = { fontSize, color: palette.text };
     return texts.map((text) => ({
       runs: [{ text, ...run }],
       bullet: isNumbered ? 'number' : 'disc',
@@ -106,18 +125,15 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
   };
   if (layoutHint === 'two-column' && columns.length === 2 && !imageSrc) {
     for (const [at, column] of columns.entries()) {
-      const heading = textParagraph({
-        text: column.heading,
-        bold: true,
-        fontSize: 24,
-        color: palette.accent,
-      });
       const rect = belowHeadings(at === 0 ? RECTS.leftColumn : RECTS.rightColumn);
-      elements.push(makeTextElement('body', rect, [heading, ...listOf(column.bullets, rect)]));
+      // Both lists of one size, as large as the longer one allows.
+      const fontSize = Math.min(...columns.map((one) => fittingSize([one.heading, ...one.bullets], rect)));
+      const heading = textParagraph({ text: column.heading, bold: true, fontSize, color: palette.accent });
+      elements.push(makeTextElement('body', rect, [heading, ...listOf(column.bullets, fontSize)]));
     }
   } else if (bullets.length > 0) {
     const rect = belowHeadings(imageSrc && !isFullImage ? RECTS.leftColumn : RECTS.body);
-    elements.push(makeTextElement('body', rect, listOf(bullets, rect)));
+    elements.push(makeTextElement('body', rect, listOf(bullets, fittingSize(bullets, rect))));
   }
   if (imageSrc) {
     const image: SlideElement = {
@@ -132,7 +148,13 @@ function parsedSlideToSlide(parsed: ParsedSlide, { palette }: SlideTheme): Slide
     if (isFullImage) elements.unshift(image);
     else elements.push(image);
   }
-  return { id: generateSlideId(), layout: layoutHint, elements, ...(notes && { notes }) };
+  return {
+    id: generateSlideId(),
+    layout: layoutHint,
+    elements,
+    ...(isPlate && { background: { color: palette.primary } }),
+    ...(notes && { notes }),
+  };
 }
 
 const textParagraph = (run: SlideRun): SlideParagraph => ({ runs: [run], align: 'left' });

@@ -6,14 +6,15 @@ import {
   type FormulaNode,
   single,
   UnknownNameError,
+  walk,
 } from '../formulas/index.ts';
-import type { FormulaCell, PlainCell, SpreadsheetContent } from './content.ts';
+import { columnLetter, type FormulaCell, type PlainCell, type SpreadsheetContent } from './content.ts';
 import { cellsOf, fail, gridOf, isStoredDate, storedDateOfSerial } from './engine/cellValues.ts';
 import { evaluationOrder, treeOf } from './engine/evaluationOrder.ts';
 import { givesDate } from './engine/givesDate.ts';
 import type { CellReference, RangeReference } from './engine/references.ts';
 import { MAX_TEXT_LENGTH } from './engine/sheetFunctions.ts';
-import { sheetScope } from './engine/sheetScope.ts';
+import { covers, rangeOf, sheetScope } from './engine/sheetScope.ts';
 import { cellAt, storedValueOf, Workbook } from './engine/Workbook.ts';
 
 type FormulaResult = Pick<FormulaCell, 'value' | 'error'>;
@@ -88,22 +89,41 @@ export class TavrinFormulaEngine {
     const store = (cell: FormulaCell, result: FormulaResult) => {
       if (keepsStored(cell, result)) return;
       if ('isFrozen' in cell) delete cell.isFrozen;
+      if ('restsOn' in cell) delete cell.restsOn;
       cell.value = result.value;
       if (result.error) cell.error = result.error;
       else if ('error' in cell) delete cell.error;
     };
     const workbook = new Workbook(this.#content);
     const { order, circular } = evaluationOrder(workbook);
+    const frozen: { place: CellReference; name: string }[] = [];
     for (const { cell } of circular) store(cell, { value: null, error: '#CIRCULAR!' });
     for (const { cell, tree, place, isInDateColumn } of order) {
       const result = evaluateAt(tree, workbook, place, isInDateColumn || isStoredDate(cell.value));
       // A formula that is entered here starts without a value, so this one has it from elsewhere.
-      if ((!tree || result.error === '#NAME?') && cell.value !== null && !cell.error) cell.isFrozen = true;
-      else store(cell, result);
+      if ((!tree || result.error === '#NAME?') && cell.value !== null && !cell.error) {
+        cell.isFrozen = true;
+        frozen.push({ place, name: `${columnLetter(place.col - 1)}${place.row}` });
+      } else {
+        store(cell, result);
+        const source = frozen.length > 0 && frozen.find((one) => reads(tree, place.sheet, one.place));
+        if (source) {
+          cell.restsOn = source.name;
+          frozen.push({ place, name: source.name });
+        }
+      }
       yield;
     }
     return this.#content;
   }
+}
+
+function reads(tree: FormulaNode, ownSheet: string, cell: CellReference): boolean {
+  for (const node of tree ? walk(tree) : []) {
+    const range = rangeOf(node, ownSheet);
+    if (range && covers(range, cell)) return true;
+  }
+  return false;
 }
 
 function evaluateAt(

@@ -16,6 +16,8 @@ export interface FormulaCell {
   error?: string;
   /** The formula cannot be computed here: `value` is what the imported workbook had stored. */
   isFrozen?: true;
+  /** The frozen cell from which `value` comes, in part at least: "B4". */
+  restsOn?: string;
 }
 
 export interface SourcedClaimCell {

@@ -1,7 +1,7 @@
 /** Brings large libraries with it: load it on first use. */
 import { isTableLine, isTableSeparator, tableCells } from '../documents/tableLines.ts';
 import { cellOfEntry } from './cellOfEntry.ts';
-import type { SpreadsheetContent } from './content.ts';
+import type { SheetRow, SpreadsheetContent } from './content.ts';
 import { typeColumnsByFormulas } from './engine/unitOf.ts';
 import { moveImportedFormula } from './moveImportedFormula.ts';
 import { TavrinFormulaEngine } from './TavrinFormulaEngine.ts';
@@ -11,6 +11,7 @@ const WIDEST = 320;
 
 /** With the column's letter before the text. */
 export const widthFor = (header: string): number => 50 + header.length * 8;
+const widthForCell = (text: string): number => (text.startsWith('=') ? 0 : 24 + text.length * 8);
 
 /**
  * The spreadsheet that a text of markdown tables or comma-separated values describes. Whoever wrote its formulas
@@ -21,11 +22,20 @@ export function spreadsheetOfText(text: string): SpreadsheetContent {
   const tables = tablesOf(plain);
   const content = sheetsToSpreadsheet(tables.length > 0 ? tables : parseSheets(plain));
   for (const { columns, rows } of content.sheets) {
+    // A note below the table runs on over the empty cells beside it.
+    const isNote = (row: SheetRow) => columns.length > 1 && Object.values(row).filter(Boolean).length === 1;
+    const records = rows.filter((row) => !isNote(row));
     for (const column of columns) {
-      const texts = rows.map((row) => row[column.field]).filter((cell) => typeof cell === 'string');
+      const textsOf = (some: SheetRow[]) =>
+        some.map((row) => row[column.field]).filter((cell) => typeof cell === 'string');
+      const texts = textsOf(rows);
       if (texts.some((cell) => /^-?\$\d/.test(cell))) column.type = 'currency';
       else if (texts.some((cell) => /^-?[\d.]+%$/.test(cell))) column.type = 'percent';
-      column.width = Math.min(Math.max(column.width, widthFor(column.headerName)), WIDEST);
+      const widths = [column.width, widthFor(column.headerName), ...textsOf(records).map(widthForCell)];
+      column.width = Math.min(
+        widths.reduce((most, width) => Math.max(most, width)),
+        WIDEST,
+      );
     }
     for (const row of rows) {
       for (const [field, cell] of Object.entries(row)) {

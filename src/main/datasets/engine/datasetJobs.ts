@@ -2,7 +2,9 @@ import { isUtf8 } from 'node:buffer';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { DuckDBConnection } from '@duckdb/node-api';
+import Papa from 'papaparse';
 import { decodeText } from '#shared/decodeText.ts';
+import { headerIndex } from '#shared/documents/headerIndex.ts';
 import type {
   ColumnDef,
   DatasetProfile,
@@ -13,6 +15,7 @@ import type {
 import { buildDatasetProfile, readColumnDefs } from './buildDatasetProfile.ts';
 import { type EngineSource, importIntoSidecar } from './importIntoSidecar.ts';
 import { openSidecar, rowsOf } from './openSidecar.ts';
+import { filledCells, plainRows } from './plainRows.ts';
 import { runValidation } from './runValidation.ts';
 
 interface ImportJob {
@@ -42,6 +45,9 @@ export type DatasetJob =
 /** The engine reads a meaning into a path: a pattern into `[` and `*`, columns into `a=b/`, an archive into `.gz`. */
 const PLAIN_SOURCE_NAME = 'source';
 
+/** Longer files are no reports that somebody reads, and would take much memory as texts. */
+const MOST_REPORT_BYTES = 16 * 1024 * 1024;
+
 export function performDatasetJob(job: DatasetJob): Promise<unknown> {
   switch (job.kind) {
     case 'import':
@@ -57,17 +63,42 @@ export function performDatasetJob(job: DatasetJob): Promise<unknown> {
 
 function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<unknown> {
   const allowedPaths: string[] = [];
+  const found: string[] = [];
   if ('path' in source) {
     process.chdir(dirname(storagePath));
-    writeFileSync(PLAIN_SOURCE_NAME, readAsUtf8(source.path));
+    const bytes = readAsUtf8(source.path);
+    const records = source.kind === 'csv' ? recordsOf(bytes, source) : undefined;
+    writeFileSync(PLAIN_SOURCE_NAME, records?.text ?? bytes);
+    found.push(...(records?.warnings ?? []));
     allowedPaths.push(PLAIN_SOURCE_NAME);
   }
   return openSidecar(storagePath, { create: true, allowedPaths }, async (connection) => {
     const plainSource = 'path' in source ? { ...source, path: PLAIN_SOURCE_NAME } : source;
     const warnings = await importIntoSidecar(connection, plainSource, mode, schema);
     const table = await describeTable(connection);
-    return { ...table, profile: { ...table.profile, warnings: [...warnings, ...table.profile.warnings] } };
+    return {
+      ...table,
+      profile: { ...table.profile, warnings: [...found, ...warnings, ...table.profile.warnings] },
+    };
   });
+}
+
+/** A report's records as CSV, when its lines hold anything else; warnings alone where that is not sure. */
+function recordsOf(
+  bytes: Buffer | string,
+  { delimiter = '', header, autoDetect = true }: Extract<EngineSource, { kind: 'csv' }>,
+): { text?: string; warnings: string[] } {
+  if (!autoDetect || header !== undefined || bytes.length > MOST_REPORT_BYTES) return { warnings: [] };
+  const { data, errors, meta } = Papa.parse<string[]>(bytes.toString().replace(/^\uFEFF/, ''), {
+    delimiter,
+    skipEmptyLines: 'greedy',
+  });
+  // What cannot be told apart here is left to the engine, which says what is wrong.
+  if (errors.length > 0) return { warnings: [] };
+  const [headings = [], ...lines] = data.slice(headerIndex(data.map(filledCells)));
+  const { rows, warnings } = plainRows(lines);
+  if (rows.length === lines.length) return { warnings };
+  return { text: Papa.unparse([headings, ...(rows as string[][])], { delimiter: meta.delimiter }), warnings };
 }
 
 /** The engine reads UTF-8 only. */

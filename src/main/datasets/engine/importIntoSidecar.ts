@@ -7,6 +7,7 @@ import { isIntegerType, isNumericType } from '../columnTypes.ts';
 import { quoteIdent, quoteLiteral } from '../sql/sqlText.ts';
 import { readColumnDefs } from './buildDatasetProfile.ts';
 import { readCount, readRows, TABLE } from './openSidecar.ts';
+import { AMOUNT, plainRows } from './plainRows.ts';
 
 /** A sheet has been read by then. Its rows come as JSON, which the main process passes on without parsing it. */
 export type EngineSource = Exclude<ImportSource, { kind: 'xlsx' }> | { kind: 'xlsx'; rowsJson: string };
@@ -35,11 +36,21 @@ export async function importIntoSidecar(
   schema: ColumnDef[],
 ): Promise<string[]> {
   if (source.kind === 'inline' || source.kind === 'xlsx') {
-    const rows = source.kind === 'inline' ? source.rows : (JSON.parse(source.rowsJson) as DatasetRow[]);
+    const { rows, warnings } = source.kind === 'inline' ? { ...source, warnings: [] } : recordsOf(source);
     await importInlineRows(connection, rows, mode, schema);
-    return [];
+    return warnings;
   }
   return importFile(connection, await withoutPreamble(connection, source), mode, schema);
+}
+
+function recordsOf({ rowsJson }: { rowsJson: string }): { rows: DatasetRow[]; warnings: string[] } {
+  const sheet = JSON.parse(rowsJson) as DatasetRow[];
+  const names = Object.keys(sheet[0] ?? {});
+  const { rows, warnings } = plainRows(sheet.map(Object.values));
+  return {
+    rows: rows.map((row) => Object.fromEntries(names.map((name, at) => [name, row[at]])) as DatasetRow),
+    warnings,
+  };
 }
 
 async function importFile(
@@ -117,9 +128,6 @@ function placesFor(incoming: string[], stored: string[]): string[] {
     `The dataset has no column ${unknown.map((name) => `"${name}"`).join(', ')}. Its columns: ${stored.join(', ')}.`,
   );
 }
-
-/** Beside a code such as 01234, which stays a text, at least one value must be written as money is. */
-const AMOUNT = String.raw`-?\$?\(?-?\$?(0|[1-9]\d{0,2}(,\d{3})+|[1-9]\d*)(\.\d+)?\)?`;
 
 /** Turns columns of amounts as reports write them, 1,234.50 or (200.00), into numbers that can be added up. */
 async function readAmounts(connection: DuckDBConnection, table: string): Promise<void> {

@@ -4,6 +4,7 @@ import { createLogger } from '#main/log/index.ts';
 import { callLLMForTextAndUsage, checkMonthlyBudget, modelForDrafts } from '#main/models/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { requireArtifact } from '../record/readArtifacts.ts';
+import { keptWritingContext } from '../writing/keptContext.ts';
 import { resolveWritingContext } from '../writing/writingContext.ts';
 import { sectionsOf, storeSection } from './authoringSteps.ts';
 import { buildDocDraftSectionTurn, buildDocDraftSystemPrompt } from './writingPrompts.ts';
@@ -31,7 +32,10 @@ export async function* draftSections(
     const wanted = (sectionsOf({ outline }) ?? []).filter(
       ({ id, status }) => status === 'pending' && (sectionId === undefined || id === sectionId),
     );
-    let context: Promise<string | undefined> | undefined;
+    let context: string | undefined | Promise<string | undefined> = keptWritingContext(
+      workspaceId,
+      spec?.purpose,
+    );
     for (const { id } of wanted) {
       const before = pendingSection(artifactId, id);
       if (!before) continue;

@@ -24,6 +24,8 @@ import {
 } from './workbookFormulas.ts';
 
 const PX_PER_CHARACTER = 7;
+/** Between the margins of an upright page, A4 or Letter. */
+const PAGE_PX = 670;
 const MAX_CELL_CHARS = 32_767;
 /** Excel counts the days before March 1900 differently, and none before that year. */
 const FIRST_DATE = 61;
@@ -94,21 +96,26 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
   );
   const filled = rows.slice(0, rows.findLastIndex((row) => row.some(Boolean)) + 1);
   const data = hasHeader ? [header, ...filled] : filled;
+  const widths = columns.map(({ width }) => Number(width) || DEFAULT_COL_WIDTH);
+  const orientation = widths.reduce((sum, width) => sum + width, 0) > PAGE_PX ? 'landscape' : 'portrait';
   const filter = `<autoFilter ref="A1:${columnLetter(Math.max(0, columns.length - 1))}${data.length}"/>`;
 
   return {
     written: {
       sheet: sheet.title,
       data,
-      columns: columns.map(({ width }) => ({
-        width: (Number(width) || DEFAULT_COL_WIDTH) / PX_PER_CHARACTER,
-      })),
+      columns: widths.map((width) => ({ width: width / PX_PER_CHARACTER })),
       ...(hasHeader && { stickyRowsCount: 1 }),
     },
-    /** The writer knows neither filters nor the results of formulas, without which a preview shows empty cells. */
+    /**
+     * The writer knows no filters, no pages as wide as the table, and no results of formulas, without which a preview
+     * shows empty cells.
+     */
     finish: (xml: string) =>
       xml
+        .replace(/<worksheet[^>]*>/, '$&<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>')
         .replace('</sheetData>', hasHeader ? `$&${filter}` : '$&')
+        .replace('</worksheet>', `<pageSetup orientation="${orientation}" fitToHeight="0"/>$&`)
         .replaceAll(
           /<c r="(\w+)"([^>]*)>(<f>[^<]*<\/f>)/g,
           (whole, address: string, rest: string, formula: string) => {

@@ -26,6 +26,7 @@ import {
   buildDocPhase2Prompt,
   paragraphs,
 } from '../authoring/writingPrompts.ts';
+import { keepWritingContext } from '../writing/keptContext.ts';
 import { formatWritingContext, resolveWritingContext } from '../writing/writingContext.ts';
 import { askForRecord, askForText } from './askModel.ts';
 import {
@@ -79,6 +80,8 @@ export function generateDocumentPlan(request: DocumentRequest, signal?: AbortSig
     ),
     specPrompt: buildDocPhase1Prompt,
     specSchema: GeneratedDocumentSpecSchema,
+    // The sections are written later, from the same.
+    onSpec: ({ purpose }, context) => keepWritingContext(request.workspaceId, purpose, context),
     outlinePrompt: () => buildDocPhase2Prompt(describeWorkspaceResources(request.workspaceId) ?? undefined),
     outlineSchema: () => GeneratedDocumentOutlineSchema,
   });
@@ -110,6 +113,7 @@ interface Recipe<Spec, Outline> {
   message: string;
   specPrompt: (writingContext?: string) => string;
   specSchema: z.ZodType<Spec>;
+  onSpec?: (spec: Spec, writingContext: string | undefined) => void;
   outlinePrompt: () => string;
   outlineSchema: (spec: Spec) => z.ZodType<Outline>;
 }
@@ -138,6 +142,7 @@ async function* generatePlan<Spec, Outline>(
       recipe.message,
       recipe.specSchema,
     );
+    recipe.onSpec?.(spec, context);
     yield { phase: 'spec-ready', spec };
 
     yield { phase: 'generating-outline' };

@@ -124,6 +124,36 @@ describe('a document', () => {
   });
 });
 
+test('what a model gathers for an outline serves its sections too, until the workspace knows more', async () => {
+  const spec = { name: 'Offer', audience: '', tone: '', estimatedLength: '', purpose: 'Win the bakery' };
+  const section = { description: '', keyPoints: [], dataSources: [], status: 'pending' };
+  const sections = ['a', 'b'].map((id, order) => ({ ...section, id, title: id, order }));
+  models.reply('A sign costs $900.');
+  reply(spec, { sections });
+  await drain(generateDocumentPlan(request));
+  const { id: artifactId } = createArtifact({
+    workspaceId,
+    name: 'Offer for the bakery',
+    type: 'document',
+    content: '',
+    lifecycle: 'outline',
+    spec: { ...spec, sources: [] },
+    outline: { sections },
+  } as NewArtifact);
+
+  const before = models.requests.length;
+  models.reply('Nine hundred dollars.');
+  await drain(draftSections({ artifactId, sectionId: 'a' }));
+  expect(models.requests).toHaveLength(before + 1);
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('A sign costs $900.');
+
+  addKnowledgeDoc({ workspaceId, title: 'Prices', content: 'A sign costs $950.', folder: 'Prices' });
+  models.reply('A sign costs $950.');
+  models.reply('Nine hundred and fifty.');
+  await drain(draftSections({ artifactId, sectionId: 'b' }));
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('A sign costs $950.');
+});
+
 describe('a spreadsheet', () => {
   const columns = [{ field: 'amount', headerName: 'Amount', type: 'currency' }];
   const spec = { name: 'Quotes', sheets: [{ name: 'Open', columns }], rowEstimate: 2 };

@@ -3,7 +3,6 @@ import { entityVersions, getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { artifactText } from '#main/tools/index.ts';
 import { isBlockNoteDocumentJson } from '#shared/documents/index.ts';
-import { readSlideContent } from '#shared/slides/index.ts';
 import { requireArtifact, type StoredArtifact, VersionSnapshotSchema } from './readArtifacts.ts';
 
 /** What a version says, and what the document says now, with what the owner has typed and not saved. */
@@ -28,20 +27,9 @@ export function compareArtifactVersion(
 
 /** A version from before block documents holds markdown, so each is read as what it is. */
 const textOf = ({ type, workspaceId }: StoredArtifact, content: string): string =>
-  type === 'slides'
-    ? slidesText(content)
-    : artifactText({
-        type,
-        content,
-        workspaceId,
-        contentFormat: isBlockNoteDocumentJson(content) ? 'blocknote' : null,
-      });
-
-const slidesText = (deck: string): string =>
-  readSlideContent(deck)
-    .presentation.slides.flatMap(({ elements, notes }) => [
-      ...elements.flatMap(({ content }) => (content.kind === 'text' ? content.paragraphs : [])),
-      ...(notes ? [{ runs: [{ text: notes }] }] : []),
-    ])
-    .map(({ runs }) => runs.map(({ text }) => text).join(''))
-    .join('\n');
+  artifactText({
+    type,
+    content,
+    workspaceId,
+    contentFormat: isBlockNoteDocumentJson(content) ? 'blocknote' : null,
+  });

@@ -18,7 +18,7 @@ export interface Paper {
   columns?: string;
 }
 
-const MAX_COLUMNS_CHARS = 200;
+const MAX_COLUMNS_CHARS = 300;
 
 /** The day from which a document's text is: of two that contradict each other, the newer holds. */
 export const dayOfDoc = (doc: { fileMtime: string | null; updatedAt: string }): string =>
@@ -27,17 +27,31 @@ export const dayOfDoc = (doc: { fileMtime: string | null; updatedAt: string }): 
 export const isTableFile = (sourcePath: string | null): boolean =>
   /\.(?:csv|tsv|xlsx)$/i.test(sourcePath ?? '');
 
-/** In the text of a workbook, a column whose first cell is empty is called by its letter. */
+/** The first sheet's columns, then those of each other one behind its name, which stands above its table. */
 const headingsOf = cachedFromDocText((text) => {
-  const lines = text
-    .split('\n')
-    .filter((line) => isTableLine(line) && !isTableSeparator(line))
+  const sheets: { name: string; lines: string[] }[] = [];
+  let above = '';
+  for (const line of text.split('\n').filter((filled) => filled.trim())) {
+    const isLine = isTableLine(line);
+    if (isLine && above !== '|') sheets.push({ name: above, lines: [] });
+    if (isLine) sheets.at(-1)?.lines.push(line);
+    above = isLine ? '|' : line.replace(/^#+/, '').trim();
+  }
+  return sheets
+    .map(({ name, lines }, at) => (at > 0 ? `sheet "${name}": ` : '') + columnsOf(lines))
+    .join('; ')
+    .slice(0, MAX_COLUMNS_CHARS);
+});
+
+/** In the text of a workbook, a column whose first cell is empty is called by its letter. */
+function columnsOf(table: string[]): string {
+  const lines = table
+    .filter((line) => !isTableSeparator(line))
     .map((line, row) =>
       tableCells(line).filter((cell, at) => cell !== '' && (row > 0 || cell !== columnLetter(at))),
     );
-  const names = lines[headerIndex(lines.map(({ length }) => length))] ?? [];
-  return names.join(', ').slice(0, MAX_COLUMNS_CHARS);
-});
+  return (lines[headerIndex(lines.map(({ length }) => length))] ?? []).join(', ');
+}
 
 /** What an agent may open when the matter asks for it: no rules, and nothing that every prompt holds. By folder and title. */
 export function listPapers(workspaceId: string): Paper[] {

@@ -82,7 +82,9 @@ test('of two papers that contradict each other the newer one is believed, whiche
     type: 'organization',
     canonicalName: 'Kestrel Paper',
   });
-  expect(factLines(knowledgeCore.getEntity(kestrel)!)).toEqual(['- Kestrel Paper gives us 60 days to pay.']);
+  expect(factLines(knowledgeCore.getEntity(kestrel)!)).toEqual([
+    '- Kestrel Paper gives us 60 days to pay. (From "Contract", 2026-02-03.)',
+  ]);
 
   // Once the newer one is switched off, the older one is all that is known.
   setDocColumns(signed, {

@@ -80,6 +80,10 @@ export function papersOfClaim(
     : papers.toSorted((a, b) => b.changedOn.localeCompare(a.changedOn));
 }
 
+/** A fact as it is told: with the newest paper that states it, so that nobody takes an old one for today's. */
+export const withPaper = (fact: string, [newest]: readonly ClaimPaper[]): string =>
+  newest ? `${fact} (From "${newest.title}", ${newest.changedOn}.)` : fact;
+
 type Stated = Pick<
   typeof knowledgeClaims.$inferSelect,
   'id' | 'subjectEntityId' | 'predicate' | 'objectValue' | 'objectEntityId' | 'authority'

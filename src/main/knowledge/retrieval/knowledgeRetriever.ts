@@ -2,7 +2,7 @@ import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { agents, getDb, knowledgeClaims, knowledgeEntities, timestamp } from '#main/db/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { getClaim } from '../graph/claims.ts';
-import { isOvertaken, papersOfClaim } from './claimSources.ts';
+import { isOvertaken, papersOfClaim, withPaper } from './claimSources.ts';
 import { claimTitle, freshProjections, isClaimLive, isEntityLive, isNoteSound } from './liveKnowledge.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms, type Term } from './queryTerms.ts';
@@ -175,15 +175,14 @@ function claimItems(found: Found[], pinnedIds: readonly string[]): GraphItem[] {
     const namesSubject =
       !claim.subject || claim.statement.toLowerCase().includes(claim.subject.toLowerCase());
     const told = namesSubject ? claim.statement : `${claim.statement} (about ${claim.subject})`;
-    const [newest] = papers;
     return [
       {
         id: `claim:${claim.id}`,
         kind: 'claim',
         title: claimTitle(claim),
-        content: newest ? `${told} (From "${newest.title}", ${newest.changedOn}.)` : told,
+        content: withPaper(told, papers),
         score: Math.min(1, claim.score * pinWeight * (1 - CONFIDENCE_SHARE * (1 - sureness))),
-        ...(newest && { paperIds: idsOf(papers) }),
+        ...(papers.length > 0 && { paperIds: idsOf(papers) }),
       },
     ];
   });

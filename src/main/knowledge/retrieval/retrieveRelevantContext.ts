@@ -2,8 +2,10 @@ import { and, eq, inArray, ne, not, type SQL } from 'drizzle-orm';
 import { artifacts, getDb, knowledgeDocs, memoryItems, skills } from '#main/db/index.ts';
 import { getKnowledgeFlag, isOfIncognitoChat } from '#main/lib/index.ts';
 import { plainTextOf } from '#shared/documents/index.ts';
+import { slidesText } from '#shared/slides/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { knowledgeDocText } from '../docs/docText.ts';
+import { parseSpreadsheetForEditing, spreadsheetToPlaintext } from '#shared/spreadsheets/index.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms, type Term } from './queryTerms.ts';
 import { bestFirst, type Found, idsOf, withScores } from './ranking.ts';
@@ -200,10 +202,20 @@ function readArtifacts(found: readonly Found[]): Candidate[] {
     const row = getDb().select({ content, contentFormat }).from(artifacts).where(eq(id, artifactId)).get();
     return row ? plainTextOf(row.content, row.contentFormat) : '';
   };
+  /** The editors of sheets and decks store more than they show. */
+  const shownText = (artifactId: string, kind: string) => {
+    const text = textOf(artifactId);
+    if (kind === 'slides') return slidesText(text);
+    const spreadsheet = kind === 'spreadsheet' ? parseSpreadsheetForEditing(text) : null;
+    return spreadsheet ? spreadsheetToPlaintext(spreadsheet) : text;
+  };
   const rows = getDb()
     .select({ id, name, type })
     .from(artifacts)
     .where(inArray(id, idsOf(found)))
     .all();
-  return withScores(found, rows).map((artifact) => ({ ...artifact, text: () => textOf(artifact.id) }));
+  return withScores(found, rows).map((artifact) => ({
+    ...artifact,
+    text: () => shownText(artifact.id, artifact.type),
+  }));
 }

@@ -3,7 +3,7 @@ import { and, eq, sql } from 'drizzle-orm';
 import { getDb, knowledgeEdges, knowledgeEntities } from '#main/db/index.ts';
 import type { KnowledgeEntity } from '../graph/entities.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
-import { isOvertaken, outdatedSources, papersOfClaim } from '../retrieval/claimSources.ts';
+import { isOvertaken, outdatedSources, papersOfClaim, withPaper } from '../retrieval/claimSources.ts';
 
 const MAX_STATIC_FACTS = 15;
 const MAX_STATIC_EDGES = 15;
@@ -11,10 +11,10 @@ const MAX_STATIC_EDGES = 15;
 /** Without what a newer paper has changed. */
 export function factLines({ id }: KnowledgeEntity): string[] {
   const outdated = outdatedSources();
-  return knowledgeCore
-    .listClaimsForEntity(id)
-    .filter((claim) => !isOvertaken(claim, papersOfClaim(claim.id, outdated), outdated))
-    .map(({ statement }) => `- ${statement}`);
+  return knowledgeCore.listClaimsForEntity(id).flatMap((claim) => {
+    const papers = papersOfClaim(claim.id, outdated);
+    return isOvertaken(claim, papers, outdated) ? [] : `- ${withPaper(claim.statement, papers)}`;
+  });
 }
 
 /** The outgoing edges. One whose target is gone, or has lost its name, has no `target`. */

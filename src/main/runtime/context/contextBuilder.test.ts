@@ -153,7 +153,7 @@ test('an agent knows itself, its files and its knowledge, but nothing that is sw
     .from(knowledgeDocs)
     .all()
     .filter(({ usageCount }) => usageCount === 1);
-  expect(used.map(({ id }) => id)).toEqual(['always', 'linked']);
+  expect(used.map(({ id }) => id)).toEqual(['always', 'linked', 'rules']);
 });
 
 test('what matches stands in the notes whole while it is short; agents that can read find the rest', async () => {
@@ -519,7 +519,8 @@ test('a chat is told once what there is to look into, and not what an incognito 
     fileMtime: '2025-03-12T09:00:00Z',
   });
   const orders = ['Blue Harbor | B', '--- | ---', '2026 | ', 'Day | Total', '1 | 2', '2 | 4', '3 | 6'];
-  addFile('orders', orders.map((cells) => `| ${cells} |`).join('\n'), {
+  const customers = ['', '### Customers', '', '| Name | Since |', '| --- | --- |', '| Dana | 2024 |'];
+  addFile('orders', [...orders.map((cells) => `| ${cells} |`), ...customers].join('\n'), {
     title: 'Orders',
     sourcePath: 'Orders.xlsx',
   });
@@ -540,7 +541,9 @@ test('a chat is told once what there is to look into, and not what an incognito 
   const question = 'May we sell anything?';
   const { notes } = await build({}, question);
   expect(notes).toContain('- Staff: Handbook, 2025-03-12 [id:handbook]');
-  expect(notes).toMatch(/- General: Orders, [\d-]{10} \[id:orders\] table: Day, Total/);
+  expect(notes).toMatch(
+    /- General: Orders, [\d-]{10} \[id:orders\] table: Day, Total; sheet "Customers": Name, Since/,
+  );
   expect(notes).not.toContain('Switched off');
   expect(notes).toContain('sell the sign');
   expect(notes).not.toContain('sell the shop');

@@ -60,7 +60,7 @@ export const mockOutputId = (kind: string): string => `mock-${kind}`;
 export const outputTool = defineTool({
   name: 'output',
   description: `Save something lasting in the workspace. The fields of the payload, by kind:
-- artifact (a document): name, type (document, report, note, draft, email_draft, slides, spreadsheet, html), content (markdown; of a spreadsheet tables, in whose formulas the headers are row 1), citations ({index, metric, tool} for each [cite:N])
+- artifact (a document): name, type (document, report, note, draft, email_draft, slides, spreadsheet, html), content (markdown; of a spreadsheet tables, in whose formulas the headers are row 1; of slides a heading and a few bullets each, no tables, with --- between them, <!-- notes: what to say --> and, for two ### parts side by side, <!-- _class: two-col -->), citations ({index, metric, tool} for each [cite:N])
 - context_file (background for agents): title, content (markdown), folder, activationMode
 - guideline (a standing rule): name, rule, activationMode ("always" or "when_relevant")
 - skill (how to do one kind of work): name, instructions, description, category

@@ -18,6 +18,7 @@ import {
 } from '#main/db/index.ts';
 import { withValuesWrittenOut } from '#main/lib/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
+import { contentTimeOf } from '#shared/schemas/artifact.ts';
 import { artifactText } from './artifactText.ts';
 import { mayReadNote, type SearchableTypeName } from './searchableTypes.ts';
 
@@ -89,11 +90,14 @@ export const entityDetails: Record<Exclude<SearchableTypeName, 'guideline' | 'co
       .get();
     if (!row) return undefined;
     const { name, type, tags, folder, lastModified } = row;
+    // What the owner has typed and not saved is what he sees himself.
+    const text = row.draftContent ?? row.content;
     const content =
-      type === 'spreadsheet'
-        ? artifactText(row)
-        : markdownOf(withValuesWrittenOut(row.content, workspaceId), row.contentFormat);
-    return { name, type, tags, folder, lastModified, content };
+      type === 'spreadsheet' || type === 'slides'
+        ? artifactText({ ...row, content: text })
+        : markdownOf(withValuesWrittenOut(text, workspaceId), row.contentFormat);
+    // What a revision of it has to name: the time of its text, which a new name or folder does not move.
+    return { name, type, tags, folder, lastModified, revision: contentTimeOf(row), content };
   },
   memory(workspaceId, id, task) {
     const row = getDb()

@@ -1,3 +1,4 @@
+import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -13,6 +14,7 @@ import {
 } from '#main/db/index.ts';
 import { normalizeKnowledgeContent } from '#main/lib/index.ts';
 import { toolContext } from '../toolContext.fixture.ts';
+import { marpToPresentation } from '#shared/slides/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { getEntity } from './getEntity.ts';
 import { listEntities } from './listEntities.ts';
@@ -196,6 +198,15 @@ test('lists things by type and reads one in full, within what a room may read', 
   });
   expect(await list('context_file')).toMatchObject({ entities: [] });
   expect(await read('artifact', 'shown')).toMatchObject({ name: 'shown', content: '# Birds\n\n- heron' });
+  const deck = JSON.stringify(marpToPresentation('# Market\n- June\n<!-- notes: Be brief. -->'));
+  getDb()
+    .insert(artifacts)
+    .values({ ...times, id: 'deck', workspaceId: 'w', name: 'deck', type: 'slides', content: deck })
+    .run();
+  expect(await read('artifact', 'deck')).toMatchObject({ content: 'Market\nJune\nBe brief.' });
+  const draftContent = normalizeKnowledgeContent('Two herons');
+  getDb().update(artifacts).set({ draftContent }).where(eq(artifacts.id, 'shown')).run();
+  expect(await read('artifact', 'shown')).toMatchObject({ content: 'Two herons' });
   expect(await read('guideline', 'rule')).toMatchObject({ name: 'rule', content: 'Feed no birds' });
   expect(await read('artifact', 'hidden', inRoom)).toHaveProperty('error');
   expect(await read('context_file', 'rule')).toHaveProperty('error');

@@ -5,7 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import { type Block, blockSelfText, parseDocumentJson } from '#shared/documents/index.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { DocumentEditor } from './DocumentEditor.tsx';
-import { extractFirstHeadingLevel1PlainText, serializeBlocks } from './storedBlocks.ts';
+import { extractFirstHeadingLevel1PlainText, firstLineOf, serializeBlocks } from './storedBlocks.ts';
 
 const block = (id: string, text: string, more: Partial<Block> = {}): Block => ({
   id,
@@ -72,6 +72,22 @@ test('the cursor and the undo steps outlast a change from outside, which is not 
   await expect
     .poll(host.lines)
     .toEqual(['paragraph: First, at length', 'paragraph: Second half', 'paragraph: Last']);
+});
+
+test('numbers stand under each other by their ends, until one of them is no number', async () => {
+  const row = (...texts: string[]) => ({
+    cells: texts.map((cell) => [{ type: 'text', text: cell, styles: {} }]),
+  });
+  const rows = [row('Item', 'Price'), row('Sign', '$1,200.00'), row('Paint', '$20.00')];
+  const content = { type: 'tableContent', columnWidths: [null, null], rows };
+  await open(stored(block('a', '', { type: 'table', content } as unknown as Partial<Block>)));
+  const cell = (name: string) => page.getByText(name, { exact: true });
+  await expect.element(cell('$20.00')).toHaveStyle({ textAlign: 'right' });
+  await expect.element(cell('Price')).toHaveStyle({ textAlign: 'right' });
+  await expect.element(cell('Paint')).not.toHaveStyle({ textAlign: 'right' });
+  await cell('$20.00').click();
+  await userEvent.keyboard('{End} or so');
+  await expect.element(cell('$20.00 or so')).not.toHaveStyle({ textAlign: 'right' });
 });
 
 test('a typed heading is reported as the title, and its removal too', async () => {
@@ -159,6 +175,9 @@ test('proposals stay out of the stored text at any depth, and the title is the f
   expect(parseDocumentJson(result.text)).toEqual(result.document);
   expect(result.text).not.toMatch(/Ghost|Proposed/);
   expect(extractFirstHeadingLevel1PlainText(result.document)).toBe('Title');
+
+  const letter = [block('empty', ' '), block('first', `Dear Ines, ${'we thank you '.repeat(9)}`)];
+  expect(firstLineOf({ blocks: letter })).toBe('Dear Ines, we thank you we thank you we thank you we thank');
 });
 
 test.each([280, 420, 900])(

@@ -17,11 +17,12 @@ import { markdownOf } from '#shared/documents/index.ts';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
 import { useTheme } from '#renderer/shell/theme.tsx';
 import { Notice, ReadOnlyText } from '../page/Notice.tsx';
+import { amountColumns } from './amountColumns.ts';
 import { DocumentEditorQuickBar, type QuickBarProps } from './DocumentEditorQuickBar.tsx';
 import { createEditorSchema, type Editor } from './editorSchema.ts';
 import { readBlocks, showOutsideContent } from './loadBlocks.ts';
 import { pasteHandler } from './paste.ts';
-import { extractFirstHeadingLevel1PlainText, serializeBlocks } from './storedBlocks.ts';
+import { extractFirstHeadingLevel1PlainText, firstLineOf, serializeBlocks } from './storedBlocks.ts';
 
 const TITLE_PAUSE_MS = 400;
 
@@ -31,6 +32,8 @@ export interface DocumentEditorProps extends QuickBarProps {
   isEditable: boolean;
   onChange: (content: string) => void;
   syncNameFromFirstHeading?: boolean;
+  /** Also from the first line, while there is no heading. */
+  orFromFirstLine?: boolean;
   onDerivedTitleChange?: (title: string | null) => void;
   /** Told whether the editor holds an edit that it cannot emit. */
   onRefusedChange?: (isRefused: boolean) => void;
@@ -71,6 +74,7 @@ function open({ content, uploadFile, autoFocus }: DocumentEditorProps): { conten
       autofocus: autoFocus ? 'end' : false,
       pasteHandler,
       uploadFile,
+      extensions: [amountColumns],
     });
     return { content, editor };
   } catch {
@@ -85,6 +89,7 @@ function OpenEditor({
   isEditable,
   onChange,
   syncNameFromFirstHeading = false,
+  orFromFirstLine = false,
   onDerivedTitleChange,
   onRefusedChange,
   aiEnabled,
@@ -121,9 +126,11 @@ function OpenEditor({
     lastText.current = text;
     onChange(text);
     if (!syncNameFromFirstHeading || !isEditable) return;
-    const heading = extractFirstHeadingLevel1PlainText(stored.document);
+    const { document } = stored;
+    const name =
+      extractFirstHeadingLevel1PlainText(document) ?? (orFromFirstLine ? firstLineOf(document) : null);
     clearTimeout(title.current.timer);
-    title.current.timer = setTimeout(() => reportTitle(heading), TITLE_PAUSE_MS);
+    title.current.timer = setTimeout(() => reportTitle(name), TITLE_PAUSE_MS);
   });
 
   const load = useEffectEvent((given: string) => {

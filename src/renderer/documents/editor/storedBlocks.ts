@@ -6,6 +6,7 @@ import {
   type BlockDocument,
   type Block,
 } from '#shared/documents/index.ts';
+import { cutAtWord } from '#shared/cutAtWord.ts';
 
 interface Nested<Self> {
   type: string;
@@ -58,6 +59,13 @@ export function serializeBlocks<Item extends Nested<Item>>(
     text: `{"schemaVersion":1,"warnings":[],"blocks":[${texts.join(',')}]}`,
   };
 }
+
+const NAME_CHARS = 60;
+
+/** Names a text that has no title. */
+export const firstLineOf = ({ blocks }: Pick<BlockDocument, 'blocks'>): string | null =>
+  blocks.map((block) => cutAtWord(blockSelfText(block).trim(), NAME_CHARS)).find((line) => line !== '') ??
+  null;
 
 export function extractFirstHeadingLevel1PlainText({ blocks }: Pick<BlockDocument, 'blocks'>): string | null {
   for (const block of blocks) {

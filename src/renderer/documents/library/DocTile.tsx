@@ -9,13 +9,14 @@ import { PaperThumb } from '../thumbnails/PaperThumb.tsx';
 import { useDocumentActions } from './documentActions.ts';
 import { makerOf, shortDate, typeLabel, type ListedDocument } from './documentList.ts';
 import { MakerAvatar } from './marks.tsx';
-import { shownAtHand, TileMenu } from './TileMenu.tsx';
+import { TileMenu } from './TileMenu.tsx';
 
 /** A second click within this time keeps the document's tab. */
 const DOUBLE_CLICK_MS = 220;
 
+/** The list gives `--columns`, since it knows which of them tell its documents apart. */
 export const ROW_COLUMNS =
-  'grid grid-cols-[minmax(0,1fr)_1.75rem] items-center gap-4 pr-2 pl-4 @2xl:grid-cols-[minmax(0,1fr)_24%_6rem_5.5rem_1.75rem]';
+  'grid grid-cols-[minmax(0,1fr)_1.75rem] items-center gap-4 pr-2 pl-4 @2xl:grid-cols-(--columns)';
 
 interface DocProps {
   doc: ListedDocument;
@@ -23,6 +24,8 @@ interface DocProps {
   revealed: boolean;
   renaming: boolean;
   showFolder: boolean;
+  showMaker?: boolean;
+  showType?: boolean;
   onRenameStart: () => void;
   /** Null when the name stays. */
   onRenameEnd: (name: string | null) => void;
@@ -40,7 +43,7 @@ export function DocTile({ doc, now, revealed, renaming, showFolder, onRenameStar
   const preview = usePreview(doc);
   const facts = [makerOf(doc), shortDate(doc.lastModified, now), showFolder && doc.folder];
   return (
-    <div className="group relative grid min-w-0 grid-cols-1 content-start gap-1 text-ui">
+    <div data-row className="group relative grid min-w-0 grid-cols-1 content-start gap-1 text-ui">
       <OpenButton doc={doc} />
       <div className={cn('pointer-events-none mb-1 rounded-3', revealed && 'ring-2 ring-accent-ink')}>
         <PaperThumb {...doc} preview={preview} />
@@ -64,18 +67,25 @@ export function DocTile({ doc, now, revealed, renaming, showFolder, onRenameStar
       <div className="h-5">
         <TabStatus id={doc.id} isUnsaved={preview?.isUnsaved} />
       </div>
-      <TileMenu
-        {...{ doc, onRenameStart }}
-        className={cn('absolute top-2 right-2 bg-raised shadow-1', shownAtHand)}
-      />
+      <TileMenu {...{ doc, onRenameStart }} className="absolute top-2 right-2 bg-raised shadow-1" />
     </div>
   );
 }
 
-export function DocRow({ doc, now, revealed, renaming, onRenameStart, onRenameEnd }: DocProps) {
+export function DocRow({
+  doc,
+  now,
+  revealed,
+  renaming,
+  showMaker = true,
+  showType = true,
+  onRenameStart,
+  onRenameEnd,
+}: DocProps) {
   const preview = usePreview(doc);
   return (
     <div
+      data-row
       className={cn(
         ROW_COLUMNS,
         'group relative h-14 border-b border-line text-ui',
@@ -92,16 +102,18 @@ export function DocRow({ doc, now, revealed, renaming, onRenameStart, onRenameEn
         ) : (
           <div className="min-w-0">
             <p className="truncate font-semibold">{doc.name}</p>
-            <p className="truncate text-small text-ink-2">{doc.folder || 'No folder'}</p>
+            <p className="truncate text-small text-ink-2">{doc.folder}</p>
           </div>
         )}
         <TabStatus id={doc.id} isUnsaved={preview?.isUnsaved} />
       </div>
-      <p className="flex items-center gap-2 @max-2xl:hidden">
-        <MakerAvatar origin={doc.origin} />
-        <span className="truncate">{[makerOf(doc), doc.origin?.from].filter(Boolean).join(' · ')}</span>
-      </p>
-      <p className="text-ink-2 @max-2xl:hidden">{typeLabel(doc.type, doc.fileFormat)}</p>
+      {showMaker && (
+        <p className="flex items-center gap-2 @max-2xl:hidden">
+          <MakerAvatar origin={doc.origin} />
+          <span className="truncate">{[makerOf(doc), doc.origin?.from].filter(Boolean).join(' · ')}</span>
+        </p>
+      )}
+      {showType && <p className="text-ink-2 @max-2xl:hidden">{typeLabel(doc.type, doc.fileFormat)}</p>}
       <p className="text-right text-ink-2 @max-2xl:hidden">{shortDate(doc.lastModified, now)}</p>
       <TileMenu {...{ doc, onRenameStart }} className="relative" />
     </div>

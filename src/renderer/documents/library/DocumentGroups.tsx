@@ -1,9 +1,18 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, type RefObject } from 'react';
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type RefObject,
+} from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { DocRow, DocTile, ROW_COLUMNS } from './DocTile.tsx';
 import { useDocumentActions } from './documentActions.ts';
-import type { DocumentGroup, ListedDocument } from './documentList.ts';
+import { makerOf, typeLabel, type DocumentGroup, type ListedDocument } from './documentList.ts';
 
 const TILE_WIDTH = 200;
 const HEIGHTS = { heading: 40, row: 56, tiles: 230 };
@@ -49,12 +58,19 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
   useEffect(() => reveal(), [revealedId, width]);
 
   const Doc = asTiles ? DocTile : DocRow;
+  const showMaker = differ(groups, makerOf);
+  const showType = differ(groups, ({ type, fileFormat }) => typeLabel(type, fileFormat));
+  const widths = ['minmax(0,1fr)', showMaker && '24%', showType && '6rem', '5.5rem', '1.75rem'];
+  const columnStyle: CSSProperties & Record<'--columns', string> = {
+    '--columns': widths.filter(Boolean).join(' '),
+  };
   return (
     <div
       className={cn(
         '@container flex min-h-0 flex-col',
         asTiles ? '-mx-1 flex-1' : 'overflow-hidden rounded-3 bg-sheet shadow-1',
       )}
+      style={columnStyle}
     >
       {!asTiles && (
         <div
@@ -65,8 +81,8 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
           )}
         >
           <span>Name</span>
-          <span className="@max-2xl:hidden">Made by</span>
-          <span className="@max-2xl:hidden">Type</span>
+          {showMaker && <span className="@max-2xl:hidden">Made by</span>}
+          {showType && <span className="@max-2xl:hidden">Type</span>}
           <span className="text-right @max-2xl:hidden">Changed</span>
         </div>
       )}
@@ -101,7 +117,7 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
                 {docs.map((doc) => (
                   <Doc
                     key={doc.id}
-                    {...{ doc, now, showFolder }}
+                    {...{ doc, now, showFolder, showMaker, showType }}
                     revealed={doc.id === revealedId}
                     renaming={doc.id === renamingId}
                     onRenameStart={() => setRenamingId(doc.id)}
@@ -118,6 +134,12 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
       </div>
     </div>
   );
+}
+
+/** What is the same for every document tells nothing of any. */
+function differ(groups: DocumentGroup[], tell: (doc: ListedDocument) => string): boolean {
+  const first = groups[0]?.items[0];
+  return first !== undefined && groups.some(({ items }) => items.some((doc) => tell(doc) !== tell(first)));
 }
 
 function linesOf(group: DocumentGroup, columns: number): Line[] {

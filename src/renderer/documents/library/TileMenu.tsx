@@ -1,30 +1,16 @@
 import { Ellipsis, FileText, FolderInput, FolderPlus, Pencil, Pin, Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button } from '#renderer/ui/Button.tsx';
-import { cn } from '#renderer/ui/cn.ts';
+import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Menu, MenuChoice, MenuItem, MenuSeparator, MenuSub } from '#renderer/ui/Menu.tsx';
 import { useDocumentActions } from './documentActions.ts';
 import { DocumentLibraryMenuItems, ShareMenuItem } from './DocumentLibraryActions.tsx';
 import { folderPathOf, type ListedDocument } from './documentList.ts';
 
-/** For a menu's button that shows only while the owner is at its `group`. */
-export const shownAtHand =
-  'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 aria-expanded:opacity-100';
-
 function MoreMenu({ name, className, children }: { name: string; className?: string; children: ReactNode }) {
   return (
     <Menu
       align="end"
-      trigger={
-        <Button
-          variant="quiet"
-          size="sm"
-          aria-label={`More actions for ${name}`}
-          className={cn('w-7 px-0', className)}
-        >
-          <Ellipsis />
-        </Button>
-      }
+      trigger={<IconButton icon={Ellipsis} label={`More actions for ${name}`} className={className} />}
     >
       {children}
     </Menu>

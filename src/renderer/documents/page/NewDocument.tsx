@@ -82,6 +82,7 @@ function UnsavedDocument({ workspaceId }: { workspaceId: string }) {
           onChange={(typed) => unsaved.setState({ content: typed })}
           onRefusedChange={setIsRefused}
           syncNameFromFirstHeading={!isNamed}
+          orFromFirstLine
           onDerivedTitleChange={(title) => {
             // The editor may tell a moment after the owner has given a name.
             if (!unsaved.getState().isNamed) unsaved.setState({ name: title ?? UNTITLED });

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { useLocation } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { ClaimContainer } from '../claims/ClaimContainer.tsx';
@@ -8,6 +7,7 @@ import { ProposalHostContext } from '../proposals/ghostActions.ts';
 import { Proposals } from '../proposals/Proposals.tsx';
 import { dataUrlOf } from './dataUrlOf.ts';
 import type { EditorProps } from './editors.ts';
+import { useIsJustCreated } from './useIsJustCreated.ts';
 
 const PROPOSALS = <Proposals />;
 
@@ -16,7 +16,7 @@ export function TextEditor({ artifact, ...editing }: EditorProps) {
   const { mutateAsync: attach } = api.artifacts.attachImage.useMutation({ onError: toastError });
   const uploadFile = async (file: File) =>
     attach({ artifactId: artifact.id, dataUrl: await dataUrlOf(file) });
-  const arrival = useLocation().state as { isJustCreated?: boolean } | null;
+  const isJustCreated = useIsJustCreated();
   const [isLocked, setIsLocked] = useState(false);
   const saveIfDirty = useRef(editing.saveIfDirty);
   useEffect(() => void (saveIfDirty.current = editing.saveIfDirty));
@@ -36,7 +36,7 @@ export function TextEditor({ artifact, ...editing }: EditorProps) {
           {...editing}
           isEditable={editing.isEditable && !isLocked}
           slashMenu={false}
-          autoFocus={arrival?.isJustCreated}
+          autoFocus={isJustCreated}
           uploadFile={uploadFile}
           syncNameFromFirstHeading
           aiEnabled

@@ -75,7 +75,7 @@ export function GhostBlock({
             </>
           )}
           {isFilled && (
-            <ProposalButton variant="go" pending={isAccepting} onClick={() => void actions()?.accept(id)}>
+            <ProposalButton variant="accent" pending={isAccepting} onClick={() => void actions()?.accept(id)}>
               {!isAccepting && <Check />}
               Accept
             </ProposalButton>

@@ -56,16 +56,16 @@ export const copilotEditSpec = createReactBlockSpec(
         send('copilot-edit-action', { approvalId: props.approvalId, action });
       return (
         <ProposalBox
-          name="Copilot suggestion"
+          name="Suggested edit"
           head={
             <>
               <Sparkles className="size-3.5" />
-              Copilot suggestion
+              Suggested edit
             </>
           }
           actions={
             <>
-              <ProposalButton variant="go" onClick={answer('accept')}>
+              <ProposalButton variant="accent" onClick={answer('accept')}>
                 <Check />
                 Accept
               </ProposalButton>
@@ -119,7 +119,7 @@ export const tailorSuggestionSpec = createReactBlockSpec(
           }
           actions={
             <>
-              <ProposalButton variant="go" onClick={answer('accept')}>
+              <ProposalButton variant="accent" onClick={answer('accept')}>
                 <Check />
                 Accept
               </ProposalButton>

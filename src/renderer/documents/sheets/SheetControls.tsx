@@ -51,9 +51,11 @@ export function FormulaBar({ onDone }: { onDone: () => void }) {
           onDone();
         }}
       />
-      {isFormulaCell(cell) && cell.isFrozen && (
+      {isFormulaCell(cell) && (cell.isFrozen || cell.restsOn) && (
         <span className="shrink-0 px-2 text-small text-needs-ink">
-          Imported result: not recalculated here
+          {cell.isFrozen
+            ? 'Imported result: not recalculated here'
+            : `Rests on ${cell.restsOn}, which is not recalculated here`}
         </span>
       )}
     </>

@@ -274,7 +274,7 @@ function columnDef(
       'sourced-claim-cell': ({ data }) => isSourcedClaimCell(cellOf(data)),
       'formula-frozen': ({ data }) => {
         const cell = cellOf(data);
-        return isFormulaCell(cell) && Boolean(cell.isFrozen);
+        return isFormulaCell(cell) && Boolean(cell.isFrozen ?? cell.restsOn);
       },
       'formula-error': ({ data }) => {
         const cell = cellOf(data);

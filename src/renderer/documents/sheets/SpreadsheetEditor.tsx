@@ -10,6 +10,7 @@ import { toastError } from '#renderer/ui/toastError.ts';
 import { ClaimContainer } from '../claims/ClaimContainer.tsx';
 import type { EditorProps } from '../page/editors.ts';
 import { ReadOnlyText } from '../page/Notice.tsx';
+import { useIsJustCreated } from '../page/useIsJustCreated.ts';
 import { CellAIPopover } from './CellAIPopover.tsx';
 import {
   FormulaBar,
@@ -72,9 +73,11 @@ function Workbook({ artifact, isEditable, onAskChat, saveIfDirty, onDerivedTitle
     toGrid();
   };
 
+  const isJustCreated = useIsJustCreated();
   useEffect(() => {
-    if (document.activeElement === document.body) input.current?.focus({ preventScroll: true });
-  }, []);
+    if (isJustCreated || document.activeElement === document.body)
+      input.current?.focus({ preventScroll: true });
+  }, [isJustCreated]);
 
   function hearKey({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent) {
     if ((ctrlKey || metaKey) && key.toLowerCase() === 's') store.commitEntry();

@@ -185,10 +185,13 @@ test('an edit leaves the imported result of a formula that cannot be computed he
   const { store, select, cell } = open('5', JSON.stringify(imported));
   expect([cell('B1'), cell('C1')].map(getCellDisplayValue)).toEqual([21, 42]);
   expect(cell('B1')).toMatchObject({ isFrozen: true });
+  expect(cell('C1')).toMatchObject({ restsOn: 'B1' });
 
   select('B1');
   paste(store, '=INDIRECT("Z8")');
   expect(getCellDisplayValue(cell('B1'))).toBe('#NAME?');
+  paste(store, '4');
+  expect(cell('C1')).not.toHaveProperty('restsOn');
 });
 
 test('formulas that take long do not hold up typing, and come in by themselves', async () => {

@@ -6,7 +6,7 @@ import { BriefStep, OutlineStep } from './documentSteps.tsx';
 import { normalizeOutline, toPersistedSpec } from './plans.ts';
 import { FailedStep, IntentStep, WizardFrame, WorkingStep } from './steps.tsx';
 import { failureOf, useCreation, useWizardRequest, type WizardProps } from './wizardSession.ts';
-import { documentWizardReducer, NEW_DOCUMENT } from './wizardState.ts';
+import { documentWizardReducer, NEW_DOCUMENT, type DocumentWizardAction } from './wizardState.ts';
 
 const PHASES = {
   context: 'Looking through your workspace',
@@ -17,8 +17,15 @@ const STAGES = { idle: 1, planning: 2, 'brief-ready': 2, generating: 3, error: 3
 
 export function DocumentWizardInner(props: WizardProps) {
   const { workspaceId, onCancel } = props;
-  const { intent } = useWizardRequest();
-  const [state, dispatch] = useReducer(documentWizardReducer, NEW_DOCUMENT);
+  const { intent, context, change } = useWizardRequest();
+  const [state, reduce] = useReducer(documentWizardReducer, {
+    ...NEW_DOCUMENT,
+    additionalContext: context,
+  });
+  function dispatch(action: DocumentWizardAction) {
+    if (action.phase === 'set-additional-context') change({ context: action.value });
+    reduce(action);
+  }
   const { status, spec, outline, answers, excludedContextIds } = state;
   const creation = useCreation('document', props);
   const planning = api.artifacts.planDocument.useMutation();

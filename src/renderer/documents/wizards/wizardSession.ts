@@ -1,9 +1,8 @@
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { create } from 'zustand';
 import type { NewArtifact } from '#shared/documents/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 
 type WizardKind = 'document' | 'slides' | 'spreadsheet';
 
@@ -17,19 +16,19 @@ export interface WizardProps {
 interface WizardRequest {
   kind: WizardKind;
   intent: string;
+  /** What the owner has added to the answers of a document's brief. */
+  context: string;
 }
 
-const BLANK: WizardRequest = { kind: 'document', intent: '' };
-const useRequests = create<Partial<Record<string, WizardRequest>>>(() => ({}));
+const BLANK: WizardRequest = { kind: 'document', intent: '', context: '' };
 
 /** Outlasts the wizard until something has been made of it: the owner may have to leave to add a key. */
 export function useWizardRequest() {
-  const workspaceId = useActiveProjectId();
-  const request = useRequests((all) => all[workspaceId]) ?? BLANK;
+  const [request, setRequest] = useUnsentEdits<WizardRequest>('document-wizard');
   return {
+    ...BLANK,
     ...request,
-    change: (changes: Partial<WizardRequest>) =>
-      useRequests.setState((all) => ({ [workspaceId]: { ...BLANK, ...all[workspaceId], ...changes } })),
+    change: (changes: Partial<WizardRequest>) => setRequest((typed) => ({ ...typed, ...changes })),
   };
 }
 
@@ -57,7 +56,7 @@ export function useCreation(type: WizardKind, { workspaceId, folder, onCancel }:
         onError: ({ message }) => toast.error(failed, { description: message }),
         onSuccess: ({ id }) => {
           toast.success(done);
-          request.change({ intent: '' });
+          request.change({ intent: '', context: '' });
           void utils.artifacts.list.invalidate();
           void navigate(`/artifacts/${encodeURIComponent(id)}${query}`);
           onCancel();

@@ -95,6 +95,7 @@ export function DocumentTree({ rows, shownId }: { rows: readonly ListedDocument[
               <li
                 key={node.id}
                 data-index={index}
+                data-row
                 className="group absolute inset-x-0"
                 style={{ top: start }}
               >

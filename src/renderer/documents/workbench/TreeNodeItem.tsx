@@ -6,7 +6,7 @@ import { RenameBox } from '../library/DocTile.tsx';
 import { useDocumentActions } from '../library/documentActions.ts';
 import { folderPathOf, segmentsOf } from '../library/documentList.ts';
 import { iconOf } from '../library/marks.tsx';
-import { FolderMenu, shownAtHand, TileMenu } from '../library/TileMenu.tsx';
+import { FolderMenu, TileMenu } from '../library/TileMenu.tsx';
 import { formatBadge, type TreeNode } from './folderTree.ts';
 
 const DRAGGED_DOCUMENT = 'application/x-tavrin-document';
@@ -47,7 +47,7 @@ export function TreeNodeItem({
   const doc = node.type === 'file' ? node.doc : undefined;
   const path = node.type === 'folder' ? node.path : '';
   const aside = node.type === 'folder' ? node.count : formatBadge(node.doc.fileFormat, node.name);
-  const menuStyles = cn('absolute top-px right-0 -outline-offset-2', shownAtHand);
+  const menuStyles = 'absolute top-px right-0 -outline-offset-2';
 
   const rename = () => (doc ? setIsRenaming(true) : actions.onRenameFolder(path));
   const remove = () => (doc ? actions.onDeleteFile(doc.id, doc.name) : actions.onDeleteFolder(path));

@@ -56,6 +56,9 @@ export function FolderColumn({ search, onSearch }: { search: string; onSearch: (
         <h1 className="mr-auto text-title font-semibold">Knowledge</h1>
         <IconButton icon={FolderPlus} label="New folder" onClick={() => setIsCreating(true)} />
       </div>
+      <p className="mb-3 pl-2 text-small text-ink-3">
+        What your agents read. What they write is under Documents.
+      </p>
       <SearchField label="Search knowledge" value={search} onChange={onSearch} className="mb-3" />
       <PlaceRow place={{ kind: 'all' }} icon={Library} name="All documents" count={docs?.length} />
 

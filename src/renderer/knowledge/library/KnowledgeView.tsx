@@ -4,7 +4,6 @@ import { useHasOrganization } from '#renderer/sharing/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { cn } from '#renderer/ui/cn.ts';
-import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
@@ -57,6 +56,9 @@ function Browse() {
   const items = itemsOf(sortKnowledge(docs, 'updated'), skillsHere);
   const [rows, more] = useFirstRows(items);
   const chosen = itemsOf(everyDoc, skills).find((item) => factsOf(item).id === docId);
+  // The pane is never empty while the list is not.
+  const shown = chosen ?? items[0];
+  const shownId = shown && factsOf(shown).id;
   const { share, dialog: shareDialog } = useKnowledgeShare('skill');
   const hasOrganization = useHasOrganization();
 
@@ -86,7 +88,7 @@ function Browse() {
                 <ItemRow
                   key={id}
                   item={item}
-                  isChosen={id === docId}
+                  isChosen={id === shownId}
                   showsFolder={selection.kind !== 'manual'}
                   programNames={programNames}
                   onChoose={() => go({ doc: id }, docId !== null)}
@@ -97,14 +99,14 @@ function Browse() {
           </ul>
           {more}
         </div>
-        {chosen ? (
-          createElement(editor, { item: chosen, actions: actionsOf(chosen) })
-        ) : (
-          <EmptyState
-            title="Choose a doc"
-            text="Read it, change it, and say when Tavrin reads it."
-            className="m-auto @max-2xl:hidden"
-          />
+        {shown && (
+          <div
+            className={cn('contents', !chosen && '@max-2xl:hidden')}
+            // What the owner turns to stays, also when another document becomes the newest.
+            onFocusCapture={() => !chosen && go({ doc: shownId }, true)}
+          >
+            {createElement(editor, { item: shown, actions: actionsOf(shown) })}
+          </div>
         )}
       </div>
       {deleting.dialog}
@@ -123,8 +125,8 @@ const itemsOf = (
 
 const activationBadge = {
   paused: { Icon: ZapOff, colour: 'text-ink-3' },
-  always: { Icon: Zap, colour: 'text-needs-ink' },
-  relevant: { Icon: Eye, colour: 'text-running-ink' },
+  always: { Icon: Zap, colour: 'text-ink' },
+  relevant: { Icon: Eye, colour: 'text-ink-3' },
 };
 
 function scopeBadge(doc: ListedDoc, programNames: ProgramNames): string | undefined {

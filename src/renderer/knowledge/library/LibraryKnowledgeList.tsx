@@ -47,6 +47,10 @@ export function LibraryKnowledgeList() {
     ...[...programNames].map(([id, label]) => ({ value: `program:${id}`, label })),
   ];
 
+  // A column that has nothing to say of any document is no help in telling them apart.
+  const hasScopes = docs.some((doc) => docScope(doc).kind !== 'none');
+  const hasUses = docs.some(({ usageCount }) => usageCount > 0);
+
   return (
     <LibraryFrame search={search} onSearch={setSearch} listed={listed} count={docs.length}>
       <div className="flex shrink-0 gap-2 px-4 pt-3 pb-1">
@@ -73,8 +77,8 @@ export function LibraryKnowledgeList() {
             <tr>
               <Th>Doc</Th>
               <Th className="w-31">Tavrin reads</Th>
-              <Th className={cn('w-30', WHEN_WIDE)}>Applies to</Th>
-              <Th className={cn('w-21', WHEN_WIDE)}>Used</Th>
+              {hasScopes && <Th className={cn('w-30', WHEN_WIDE)}>Applies to</Th>}
+              {hasUses && <Th className={cn('w-21', WHEN_WIDE)}>Used</Th>}
               <Th className="w-22">Updated</Th>
               <Th className="w-12">
                 <span className="sr-only">Options</span>
@@ -110,10 +114,12 @@ export function LibraryKnowledgeList() {
                     </button>
                   </Td>
                   <Td className={cn(reads === 'always' && 'font-semibold text-ink')}>{READS_LABEL[reads]}</Td>
-                  <Td className={cn('truncate', WHEN_WIDE)}>
-                    {docScope(doc).kind === 'none' ? '—' : scopeLabel(doc, programNames)}
-                  </Td>
-                  <Td className={WHEN_WIDE}>{usedLabel(doc.usageCount)}</Td>
+                  {hasScopes && (
+                    <Td className={cn('truncate', WHEN_WIDE)}>
+                      {docScope(doc).kind !== 'none' && scopeLabel(doc, programNames)}
+                    </Td>
+                  )}
+                  {hasUses && <Td className={WHEN_WIDE}>{usedLabel(doc.usageCount)}</Td>}
                   <Td>
                     <RelativeTime iso={doc.updatedAt} />
                   </Td>

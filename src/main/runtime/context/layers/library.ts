@@ -29,7 +29,7 @@ function papers({ request: { task, mayUse }, isNew }: PromptDraft): string {
   return lines.length > 0
     ? [
         `# The owner's papers
-Folder, title, day of the last change. Open one with get_entity("context_file", id), a table also with query_dataset(id). Look here before you say that something is not known. Where papers disagree, the newer one holds; a draft holds nothing. What was agreed with somebody may have changed since by mail: look there too.`,
+Folder, title, day of the last change. Open one with get_entity("context_file", id), a table also with query_dataset(id), and its other sheets with query_dataset("id/sheet"). Look here before you say that something is not known. Where papers disagree, the newer one holds; a draft holds nothing. What was agreed with somebody may have changed since by mail: look there too.`,
         ...lines,
       ].join('\n')
     : '';

@@ -12,6 +12,7 @@ import {
 import type { Reason } from '../material/choose.ts';
 import { documentText, type TurnDocument } from '../material/documents.ts';
 import { storedText } from '../material/storedText.ts';
+import { countKnowledgeUse } from './countKnowledgeUse.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
 /** What stands in every prompt of an agent, and what was chosen for one message. */
@@ -81,6 +82,7 @@ export function guidelinesLayer(draft: PromptDraft, part: Part): string {
   const documents = material.guidelines.filter(
     (row) => isOf(part)(row) && isShown(draft, row, knowledgeDocText, SHORT_RULE_CHARS),
   );
+  countKnowledgeUse(documents.map(({ id }) => id));
   for (const { name } of rules) items.push({ kind: 'guideline', name, activation: 'always' });
   for (const { title, why, score } of documents) {
     const activation = why === 'relevant' ? 'smart' : 'always';

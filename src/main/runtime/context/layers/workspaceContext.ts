@@ -1,14 +1,10 @@
-import { inArray, sql } from 'drizzle-orm';
-import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { dayOfDoc } from '#main/knowledge/index.ts';
-import { createLogger } from '#main/log/index.ts';
 import { USER_PROFILE_DOC_ID } from '#shared/seededDocuments.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
+import { countKnowledgeUse } from './countKnowledgeUse.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 import { byWhom, isOf, isShown, joinBlocks, knowledgeDocText, titled, type Part } from './textLayers.ts';
-
-const log = createLogger('context-builder');
 
 /** The owner's knowledge files. */
 export function workspaceContextLayer(draft: PromptDraft, part: Part): string {
@@ -21,7 +17,7 @@ export function workspaceContextLayer(draft: PromptDraft, part: Part): string {
     const activation = why === 'always' || why === 'linked' ? 'always' : 'smart';
     items.push({ kind: 'context_file', name: title, activation, ...(score !== undefined && { score }) });
   }
-  countUse(files.map(({ id }) => id));
+  countKnowledgeUse(files.map(({ id }) => id));
 
   const cap = LAYER_CAPS.context_files;
   const blocks = files.values().map((file) => fileBlock(file, request.loading === 'lazy'));
@@ -40,19 +36,4 @@ function fileBlock(file: KnowledgeFile, isLazy: boolean): string {
         // Of two that disagree the newer one holds.
         `${why === 'relevant' ? `(Last changed on ${dayOfDoc(file)}.)\n` : ''}${byWhom(id)}`,
       );
-}
-
-/** Not before the prompt is built: no turn waits for it. */
-function countUse(ids: string[]): void {
-  setImmediate(() => {
-    try {
-      getDb()
-        .update(knowledgeDocs)
-        .set({ usageCount: sql`${knowledgeDocs.usageCount} + 1` })
-        .where(inArray(knowledgeDocs.id, ids))
-        .run();
-    } catch (err) {
-      log.warn({ err }, 'Knowledge doc usage count update failed (non-fatal)');
-    }
-  });
 }

@@ -2,6 +2,7 @@ import { and, eq, inArray, ne } from 'drizzle-orm';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { claimValues, withValuesWrittenOut } from '#main/lib/index.ts';
 import type { Found } from '#main/knowledge/index.ts';
+import { slidesText } from '#shared/slides/index.ts';
 import { parseSpreadsheetForEditing, spreadsheetToMarkdownTable } from '#shared/spreadsheets/index.ts';
 import { MAX_SPREADSHEET_ROWS } from '../limits.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
@@ -36,8 +37,10 @@ export function chooseDocuments(
     .toSorted((a, b) => (b.score ?? 0) - (a.score ?? 0));
 }
 
-/** A document as a prompt shows it. */
-export function documentText({ type, content, workspaceId }: TurnDocument): string {
+/** A document as a prompt shows it, with what the owner has typed and not saved: that is what he sees himself. */
+export function documentText({ type, draftContent, content: saved, workspaceId }: TurnDocument): string {
+  const content = draftContent ?? saved;
+  if (type === 'slides') return slidesText(content);
   if (type !== 'spreadsheet') return storedText(withValuesWrittenOut(content, workspaceId));
   // An agent may have saved a table as plain text.
   const spreadsheet = parseSpreadsheetForEditing(content);
