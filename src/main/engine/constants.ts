@@ -12,9 +12,6 @@ export const LEASE_RENEWAL_MS = 30 * SECOND;
 export const MAX_TRANSIENT_RETRIES = 3;
 export const TRANSIENT_BACKOFF_BASE_MS = 60 * SECOND;
 
-/** An interrupted run that is older is left to the owner. */
-export const DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS = 24 * HOUR;
-
 export const DEFAULT_SHUTDOWN_TIMEOUT_MS = 5 * SECOND;
 
 /** How long a receipt of a run's dependencies counts. */

@@ -92,7 +92,7 @@ export {
 } from './history/runLists.ts';
 export { backfillSummaries, deleteRun, resyncPlaybookNames } from './history/tidying.ts';
 export { ownKeySources } from './preparation/dependencies/manifestContext.ts';
-export { preflightRun, startRun } from './preparation/manualRun.ts';
+export { preflightRun, startAgain, startRun } from './preparation/manualRun.ts';
 export { askAboutCard, draftReply, openSourceLink } from './replies/cardActions.ts';
 export { readRun } from './runs.ts';
 export { readStoredRun, watchRun } from './history/watchRun.ts';

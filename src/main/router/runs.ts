@@ -27,6 +27,7 @@ import {
   resyncPlaybookNames,
   retryStep,
   saveOutputAsDocument,
+  startAgain,
   startRun,
   steerRun,
   watchRun,
@@ -111,10 +112,15 @@ export const runsRouter = router({
     executionEngine.startRun(run.runId);
     return run;
   }),
+  startAgain: ofRun.mutation(async ({ input }) => {
+    const run = await startAgain(input.runId);
+    executionEngine.startRun(run.runId);
+    return run;
+  }),
   cancel: ofRun.mutation(succeeding(({ runId }) => executionEngine.cancelRun(runId))),
   resume: ofRun.mutation(succeeding(({ runId }) => resumeRun(runId))),
   retryStep: ofRun
-    .input(z.object({ stepId: z.string(), note: z.string().optional() }))
+    .input(z.object({ stepId: z.string().optional(), note: z.string().optional() }))
     .mutation(succeeding(({ runId, stepId, note }) => retryStep(runId, stepId, note))),
 
   approve: stepCommand

@@ -122,6 +122,19 @@ describe('the plan', () => {
     expect(statusByIndex.join(' ')).toBe(statuses);
   });
 
+  it('is done in a completed run, also where no call tells of a step', () => {
+    const statuses = (calls: string, isCompleted: boolean) =>
+      correlateToolCallsToPlan({
+        calledToolNames: calls.split(' '),
+        steps: ['read', 'llm_judgment', 'send', 'mark_seen'].map((toolName) => ({ toolName })),
+        runTerminal: true,
+        isCompleted,
+      }).statusByIndex.join(' ');
+    expect(statuses('read send', true)).toBe('done done done done');
+    expect(statuses('read send', false)).toBe('done done done pending');
+    expect(statuses('read', true)).toBe('done done pending pending');
+  });
+
   it('is marked as it was carried out, where its steps are run one by one', () => {
     const plan = [{ id: 'read' }, { id: 'write' }, { id: 'check' }];
     const step = (planStepId: string | null, status: 'completed' | 'running' | 'pending') => {

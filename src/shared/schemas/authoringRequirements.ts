@@ -40,6 +40,8 @@ const EntitySchema = z.object({
   /** When a record counts as handled, such as `published_only`. */
   dedupUnit: z.string().optional(),
   identityHint: z.string().optional(),
+  /** The fields whose new value brings a handled record back. */
+  changesIn: z.array(z.string()).optional(),
   /** The name of a registered record schema. */
   schemaRef: z.string().optional(),
   fieldShape: z.array(EntityFieldSchema).optional(),

@@ -119,3 +119,12 @@ export const HELD_BACK_INPUT_KEY = '_heldBack';
 
 export const hasHeldBack = ({ inputs }: { inputs?: Readonly<Record<string, unknown>> | null }): boolean =>
   inputs?.[HELD_BACK_INPUT_KEY] === true;
+
+/** An interrupted run that is older is left to the owner: what it has read is out of date. */
+export const INTERRUPTED_RUN_FRESH_MS = 24 * 60 * 60 * 1000;
+
+/** It is better done anew than taken up where it was left. */
+export const isOutdatedRun = (
+  { status, startTime }: { status: RunStatus; startTime: string },
+  now = Date.now(),
+): boolean => status === 'interrupted' && now - Date.parse(startTime) > INTERRUPTED_RUN_FRESH_MS;

@@ -20,7 +20,9 @@ export const REQUIREMENTS_FIELD_DESCRIPTIONS: FieldDescriptions = {
   'entity.dedupStream': null,
   'entity.dedupUnit': null,
   'entity.identityHint':
-    'The field by which a record is known again. Where changes matter, a derived one that holds what may change, such as "A4 paper: $5.20".',
+    'The field by which a record is known again, such as its number or name: one that stays when others change.',
+  'entity.changesIn':
+    'For monitoring_watcher: the fields whose change is to be told, such as ["price"]. The run then has the earlier values in `before`. [] when only new records matter.',
   'entity.schemaRef': null,
   'entity.fieldShape': 'The fields that later operations need.',
   'entity.fieldShape.items.source': 'Read, worked out by the run, or the same for all.',
@@ -86,7 +88,7 @@ export const SEMANTIC_PLAN_FIELD_DESCRIPTIONS: FieldDescriptions = {
   archetype: [
     'single_call_delivery: read, judge, write and deliver, afresh in every run. The usual one',
     'record_pipeline: many records, of which each is reported only once',
-    'monitoring_watcher: the same, but only changes matter',
+    'monitoring_watcher: the same, and again when something about it has changed',
     'fanout_aggregate: joins several sources',
     'document_update: changes a document',
     'human_approval: an act that waits for the owner',

@@ -52,8 +52,14 @@ const EDIT_OF_SAVED =
 /** What a saved workflow says of itself, which an edit may make untrue. */
 function savedTexts({ promotedPlaybookId, playbookDraft }: AuthoringSession) {
   if (!promotedPlaybookId || !playbookDraft) return undefined;
-  const { name, description, instructions } = playbookDraft;
-  return { name, description, ...(instructions !== description && { instructions }) };
+  const { name, description, instructions, guardrails } = playbookDraft;
+  return {
+    name,
+    description,
+    ...(instructions !== description && { instructions }),
+    // Those that an edit does not see would stand beside their opposite.
+    ...(guardrails?.length && { guardrails }),
+  };
 }
 
 /** A time that was changed after the plan wins over the plan's own. */

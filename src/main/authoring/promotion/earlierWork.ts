@@ -6,7 +6,7 @@ import {
   SemanticCompileResultSchema,
   type SemanticCompileResult,
 } from '#shared/schemas/semanticCompileResult.ts';
-import type { StepChange } from '../steps/stepRows.ts';
+import { readStepRows, type StepChange } from '../steps/stepRows.ts';
 
 type Playbook = typeof playbooks.$inferSelect;
 
@@ -34,7 +34,18 @@ function findProof(playbookId: string, source: typeof authoringSessions.$inferSe
     .get();
   if (last) return last.status === 'completed' ? last : undefined;
   const { chainRehearsalStatus, chainRehearsalRunId: runId, chainRehearsalCompletedAt: at } = source;
-  return chainRehearsalStatus === 'passed' ? { runId, at } : undefined;
+  return chainRehearsalStatus === 'passed' ? { runId, at } : inheritedProof(source.id);
+}
+
+/** An edit that has changed no step stands on the run on which it began. */
+function inheritedProof(sessionId: string) {
+  const proofs = readStepRows(getDb(), sessionId)
+    .filter(({ state }) => state !== 'demoted')
+    .map(({ userConfirmationJson }) => userConfirmationJson);
+  const [proof] = proofs;
+  return proof && proofs.every((other) => other?.runId === proof.runId)
+    ? { runId: proof.runId, at: proof.confirmedAt }
+    : undefined;
 }
 
 /** What an edit of a saved playbook begins with, beside its plan. */

@@ -11,7 +11,7 @@ import type { SessionRequirements } from '#shared/schemas/sessionRequirements.ts
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { describeCron } from '#shared/workflowSchedule.ts';
 import { triggerOf } from '../rehearsal/cadence.ts';
-import { readForkedPlaybook } from '../rehearsal/draftedPlaybook.ts';
+import { ownGuardrailsOf, readForkedPlaybook } from '../rehearsal/draftedPlaybook.ts';
 
 // What an edit takes from a saved playbook as it begins, and again as it is saved: the owner may have changed the
 // playbook meanwhile.
@@ -46,8 +46,16 @@ export function requirementsOf({
 }
 
 /** Else the first edit of the draft would begin from the goal, and replace the playbook's own texts. */
-export const draftOf = ({ name, description, instructions }: Playbook) =>
-  PlaybookDraftSchema.safeParse({ name, description, instructions: instructions ?? '' }).data;
+export function draftOf(playbook: Playbook) {
+  const { name, description, instructions } = playbook;
+  const guardrails = ownGuardrailsOf(playbook);
+  return PlaybookDraftSchema.safeParse({
+    name,
+    description,
+    instructions: instructions ?? '',
+    ...(guardrails.length > 0 && { guardrails }),
+  }).data;
+}
 
 const scheduleOf = ({ type, schedule, timezone }: Partial<TriggerConfig>) =>
   type === 'schedule' && schedule ? { schedule, timezone: timezone ?? ownersTimeZone() } : {};
@@ -56,6 +64,7 @@ const savedFields = (playbook: Playbook) => ({
   name: playbook.name,
   description: playbook.description,
   instructions: playbook.instructions ?? '',
+  guardrails: ownGuardrailsOf(playbook),
   schedule: scheduleOf(playbook.trigger ?? {}),
   isPaused: playbook.trigger?.type === 'schedule' && !playbook.trigger.enabled,
   destination: requirementsOf(playbook)?.outputDestination,
@@ -71,6 +80,7 @@ function editedFields(session: AuthoringSession): Record<keyof Fields, unknown> 
     name: draft?.name,
     description: draft?.description,
     instructions: draft?.instructions,
+    guardrails: draft?.guardrails,
     schedule: trigger && scheduleOf(trigger),
     // No edit says so: its requirements know only times.
     isPaused: undefined,

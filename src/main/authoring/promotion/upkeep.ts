@@ -2,6 +2,7 @@ import { and, eq, inArray, isNotNull, lt } from 'drizzle-orm';
 import { connectionHealthWatcher } from '#main/contracts/authoringHealth.ts';
 import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
+import { hasFoundNothing } from '#main/feed/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { AuthoringRequirementsSchema } from '#shared/schemas/authoringRequirements.ts';
@@ -34,7 +35,7 @@ function sweepStaleAuthoringSessions(done: string): void {
   if (abandoned > 0) log.info({ abandoned }, done);
 }
 
-/** A rehearsal only pretended. The first real run of each saved version shows whether it does what was asked. */
+/** A rehearsal only pretended. Each saved version is judged by the first real run that had something to report. */
 async function judgeFirstRun(runId: string, playbookId: string, artifact: unknown): Promise<void> {
   const { workspaceId, description, version, requirementsSnapshotJson: requirements } = playbooks;
   const playbook = getDb()
@@ -42,7 +43,7 @@ async function judgeFirstRun(runId: string, playbookId: string, artifact: unknow
     .from(playbooks)
     .where(and(eq(playbooks.id, playbookId), isNotNull(playbooks.sourceAuthoringSessionId)))
     .get();
-  if (!playbook || typeof artifact !== 'string') return;
+  if (!playbook || typeof artifact !== 'string' || hasFoundNothing(runId, artifact)) return;
   const isJudged = and(
     eq(workflowRuns.playbookId, playbookId),
     eq(workflowRuns.playbookVersion, playbook.version),

@@ -131,14 +131,21 @@ const conditionsOf = ({ constraints = [], examples = [] }: Partial<AuthoringRequ
   ...examples.map((example) => `A good result looks like this: ${example}`),
 ];
 
-/** With what the owner's playbook says besides. A condition that they have taken back is gone. */
+/** What a playbook says besides: the conditions among its requirements come and go with those. */
+export function ownGuardrailsOf({
+  requirementsSnapshotJson,
+  guardrails,
+}: Pick<PlaybookRow, 'requirementsSnapshotJson' | 'guardrails'>): string[] {
+  const conditions = new Set(conditionsOf(requirementsSnapshotJson ?? {}));
+  return guardrails?.filter((rule) => !conditions.has(rule)) ?? [];
+}
+
 function guardrailsOf(
   requirements: AuthoringRequirements | undefined,
   own: readonly string[] | undefined,
   existing: PlaybookRow | undefined,
 ): string[] | null {
-  const former = new Set(conditionsOf(existing?.requirementsSnapshotJson ?? {}));
-  const kept = own ?? existing?.guardrails?.filter((rule) => !former.has(rule)) ?? [];
+  const kept = own ?? (existing ? ownGuardrailsOf(existing) : []);
   const guardrails = [...new Set([...conditionsOf(requirements ?? {}), ...kept])];
   return guardrails.length > 0 ? guardrails : null;
 }

@@ -7,6 +7,7 @@ import { compilerRequirementsOf, irRequirementsToSession } from '#shared/schemas
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { sessionWith } from '../authoring.fixture.ts';
 import { draftedPlaybook } from '../rehearsal/draftedPlaybook.ts';
+import { hasMovedOn } from '../rehearsal/rehearsalStatus.ts';
 import { authoringSessionService as sessions } from './authoringSessionService.ts';
 import { findLearnedDefaults } from './learnedDefaults.ts';
 import { registerSessionTerminalHook } from './lifecycle.ts';
@@ -60,6 +61,23 @@ test("the owner's requirements need the revision and cast doubt on tests; the pl
   expect(() => sessions.setRequirements(s.id, edited, 3)).toThrow('revision conflict: expected 3, got 0');
   expect(sessions.setRequirements(s.id, edited, 0).revision).toBe(1);
   expect([stored().constraints, s.step('a')?.staleReason]).toEqual([['Only Ohio'], 'requirements_edited']);
+});
+
+test('another time or name leaves the tests and the rehearsal as they are; another destination does not', () => {
+  const s = sessionWith(['a']);
+  s.set('a', { state: 'validated' });
+  const planned = irRequirementsToSession(requirementsWith({}));
+  sessions.setRequirementsFromIR(s.id, requirementsWith({}));
+  updateSessionRow(getDb(), s.id, { chainRehearsalRevision: 0 });
+  const isTested = () => !s.step('a')?.staleReason && !hasMovedOn(s.read());
+
+  const later = { ...planned, cadence: { kind: 'cron' as const, expression: '0 9 * * 1' } };
+  sessions.setRequirements(s.id, later, 0);
+  sessions.updatePlaybookDisplayTitle(s.id, 'Monday bids', 1);
+  expect(isTested()).toBe(true);
+  const mailed = { kind: 'email_recipient' as const, target: 'ana@firm.example' };
+  sessions.setRequirements(s.id, { ...later, outputDestination: mailed }, 2);
+  expect(isTested()).toBe(false);
 });
 
 test('an edit of the plan needs the plan that the owner saw, and is marked as theirs', () => {

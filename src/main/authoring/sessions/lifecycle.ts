@@ -10,6 +10,7 @@ import {
 import { CADENCE_PREFILL } from '#main/contracts/planAuthoring.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { cutAtWord } from '#shared/cutAtWord.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import {
@@ -108,13 +109,6 @@ export function start(input: NewSession & { chatSessionId: string }): AuthoringS
 
 const prefillNote = ({ cron, destination, approvalPolicy }: PrefillTrigger): string =>
   `${CADENCE_PREFILL} Author this playbook with a schedule trigger: trigger.type='schedule', trigger.schedule='${cron}', finalOutput.destination='${destination}', approvalPolicy='${approvalPolicy}'. The owner already confirmed this cadence in the compose bar; do not ask about it again. The destination is a default: a document, a mail or another place that their message names comes first.`;
-
-function cutAtWord(text: string, most: number): string {
-  if (text.length <= most) return text;
-  const words = text.slice(0, most + 1).replace(/\s+\S*$/, '');
-  // One long word, or a script without blanks. A cut through an emoji would leave half a character.
-  return words.length <= most ? words : text.slice(0, most).replace(/[\uD800-\uDBFF]$/, '');
-}
 
 /** Opens a session together with the planner's chat about it. */
 export function startWithPlannerChat(input: NewSession & { prefillTrigger?: PrefillTrigger | undefined }) {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { ServiceError } from '#main/lib/index.ts';
 import {
   AUTHORING_INTENT_OBJECTIVE_MAX_LEN,
@@ -11,18 +12,21 @@ import { raiseRevision } from '../steps/stepRows.ts';
 import { goalRestateNarrator } from './goalRestateNarrator.ts';
 import { getById, updateSessionRow } from './sessionRows.ts';
 
+/** `edit` says whether it changed what was tested; where it did not, the rehearsal holds for the new revision too. */
 function editAtRevision(
   id: string,
   expected: number,
-  edit: (tx: Tx, queue: EmitQueue, session: AuthoringSession) => void,
+  edit: (tx: Tx, queue: EmitQueue, session: AuthoringSession) => boolean,
 ): AuthoringSession {
   writeAndPublish((tx, queue) => {
     const session = getById(id);
     if (session.revision !== expected) {
       throw new ServiceError('CONFLICT', `revision conflict: expected ${expected}, got ${session.revision}`);
     }
-    edit(tx, queue, session);
+    const isAnotherWork = edit(tx, queue, session);
     raiseRevision(tx, id);
+    if (!isAnotherWork && session.chainRehearsalRevision === session.revision)
+      updateSessionRow(tx, id, { chainRehearsalRevision: getById(id).revision });
   });
   return getById(id);
 }
@@ -34,6 +38,7 @@ export function updateObjective(id: string, goal: string, expectedRevision: numb
   return editAtRevision(id, expectedRevision, (tx, queue, { intent }) => {
     updateSessionRow(tx, id, { intentJson: { ...intent, raw, objective } });
     markAllStaleInTx(tx, queue, id, 'goal_edited');
+    return true;
   });
 }
 
@@ -44,13 +49,14 @@ export function updatePlaybookDisplayTitle(
 ): AuthoringSession {
   const playbookDisplayTitle = title.trim().slice(0, AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN);
   if (!playbookDisplayTitle) throw new ServiceError('BAD_REQUEST', 'playbook title cannot be empty');
-  return editAtRevision(id, expectedRevision, (tx, _queue, { intent, playbookDraft: draft }) =>
+  return editAtRevision(id, expectedRevision, (tx, _queue, { intent, playbookDraft: draft }) => {
     updateSessionRow(tx, id, {
       intentJson: { ...intent, playbookDisplayTitle },
       // The workflow is saved under the draft's name.
       ...(draft && { playbookDraftJson: { ...draft, name: playbookDisplayTitle } }),
-    }),
-  );
+    });
+    return false;
+  });
 }
 
 export function storeRequirements(
@@ -69,16 +75,25 @@ export function dropDraftTrigger(tx: Tx, id: string): void {
   if (draft?.trigger) updateSessionRow(tx, id, { playbookDraftJson: { ...draft, trigger: undefined } });
 }
 
+/** Without what no step's work depends on: when the workflow runs, and whether Home tells of it. */
+function testedPart(requirements: SessionRequirements | null | undefined) {
+  if (!requirements) return undefined;
+  const { cadence: _cadence, surfaceToPulse: _surfaceToPulse, ...tested } = requirements;
+  return tested;
+}
+
 export function setRequirements(
   id: string,
   given: SessionRequirements,
   expectedRevision: number,
 ): AuthoringSession {
   const requirements = SessionRequirementsSchema.parse(given);
-  const session = editAtRevision(id, expectedRevision, (tx, queue) => {
+  const session = editAtRevision(id, expectedRevision, (tx, queue, { requirements: earlier }) => {
     storeRequirements(tx, queue, id, requirements);
     dropDraftTrigger(tx, id);
-    markAllStaleInTx(tx, queue, id, 'requirements_edited');
+    const isAnotherWork = !isDeepStrictEqual(testedPart(earlier), testedPart(requirements));
+    if (isAnotherWork) markAllStaleInTx(tx, queue, id, 'requirements_edited');
+    return isAnotherWork;
   });
   goalRestateNarrator.maybeRestateAfterRequirements(id);
   return session;

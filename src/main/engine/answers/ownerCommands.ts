@@ -98,7 +98,8 @@ export function resumeRun(runId: string, explicitContinue = false): void {
   executionEngine.resumeRun(runId, explicitContinue);
 }
 
-export function retryStep(runId: string, stepId: string, note = ''): void {
+/** Without a step, the one that failed. */
+export function retryStep(runId: string, stepId = '', note = ''): void {
   const status = requireStatus(runId);
   if (status !== 'failed' && status !== 'completed_with_errors') {
     throw new ProcedureError({

@@ -132,7 +132,7 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
       ...inputSources.map(({ toField, fromStepId, fromField }) =>
         isText(fromStepId)
           ? `uses the text of ${stepLabel(fromStepId, plan)}`
-          : `\`${toField}\` comes from ${stepLabel(fromStepId, plan)}'s \`${fromField}\``,
+          : `\`${toField}\` comes from ${stepLabel(fromStepId, plan)}'s \`${fromField}\`${eachWith(step, toField)}`,
       ),
       ...(keepsDocuments ? documentsToSend(step, plan) : []).map(
         (label) =>
@@ -144,6 +144,13 @@ function formatStepWiring(step: Step, plan: BriefedPlan, keepsDocuments: boolean
       onEmpty === 'fail' && STOP_WHEN_EMPTY,
     ),
   ];
+}
+
+/** What is compared across runs has to be read out of a page or a text first. */
+function eachWith({ staticInputs: { keyField, changesIn } = {} }: Step, toField: string): string {
+  const fields = [keyField, changesIn].flat().filter((field) => typeof field === 'string');
+  if (toField !== 'items' || fields.length < 2) return '';
+  return `: one item for each record that stands there, with its ${fields.map((field) => `\`${field}\``).join(' and ')}`;
 }
 
 /** A message can hold the text of a document, or take the document along. Which is meant stands in the step's words. */

@@ -11,6 +11,7 @@ const log = createLogger('run-inputs');
 const OWN_NAMES = new Set([
   ...Object.keys(ROOM_RUN_INPUTS),
   HELD_BACK_INPUT_KEY,
+  'cardQuestion',
   'chainRehearsalRevision',
   'chainRehearsalSessionId',
   'quickTaskPrompt',

@@ -2,7 +2,9 @@ import { type ObservedPlan, readObservedPlan } from '#main/oversight/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { readableName } from '#shared/readableName.ts';
 import { bareToolName } from '#shared/toolNames.ts';
+import { toolFacts } from '#shared/tools/index.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
 import type { RunRow } from '../runs.ts';
@@ -18,6 +20,7 @@ const CHECK_FAILURES = {
 const STOPPED_AT_LIMIT =
   'The work stopped at the limit that is set for one run, before it was done. Give it a higher limit or less to do, then run it again.';
 
+const MAX_REASON_CHARS = 300;
 const FINALIZE = 'finalize_records';
 
 /** What a run has missed although its agent has answered; undefined when it has done its work. */
@@ -136,7 +139,7 @@ export function failedWorkReason(
   const results = resultsOfWork(events);
   const failed = results.findLast(hasFailed);
   if (!failed) return undefined;
-  const advice = `Look at the failed call of "${bareToolName(failed.tool)}", then run it again.`;
+  const advice = `${whatFailed(failed)} Run it again once that is mended.`;
   if (allFailed(results)) return `Every call of this run failed. ${advice}`;
   if (allFailed(results.filter(reachesOutside))) return `Every call to an outside service failed. ${advice}`;
 
@@ -146,6 +149,15 @@ export function failedWorkReason(
     (result) => !hasFailed(result) && lastTools.includes(bareToolName(result.tool)),
   );
   return isDone ? undefined : `The run stopped before its last step was done. ${advice}`;
+}
+
+/** In the words that the owner sees beside the run's steps. */
+function whatFailed({ tool, output }: ToolResult): string {
+  const name = toolFacts(tool)?.words?.label ?? readableName(bareToolName(tool));
+  const reason = isRecord(output) && typeof output.error === 'string' ? output.error.trim() : '';
+  return reason
+    ? `“${name}” ended with: ${reason.slice(0, MAX_REASON_CHARS).toWellFormed().replace(/\.?$/, '.')}`
+    : `“${name}” did not work.`;
 }
 
 /** The tools of which one must have succeeded for a step to be done. A step that writes is done once it has saved. */

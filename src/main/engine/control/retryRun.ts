@@ -60,7 +60,10 @@ export function resumeFromStep(
       .where(eq(runSteps.runId, runId))
       .orderBy(asc(sql`rowid`))
       .all();
-    const target = steps.find(({ id }) => id === stepId) ?? steps.find(({ status }) => status === 'failed');
+    const target =
+      steps.find(({ id }) => id === stepId) ??
+      steps.find(({ status }) => status === 'failed') ??
+      steps.at(-1);
     if (!target) return;
     db.transaction(() => {
       stateMachine.transition(runId, 'queued', {

@@ -1,4 +1,7 @@
+import { TRPCError as ProcedureError } from '@trpc/server';
+import { executionEngine } from '#main/contracts/engine.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
+import { readRun } from '../runs.ts';
 import { dispatchPlaybookRun } from '../triggers/hooks/dispatchPlaybookRun.ts';
 import { prepareRun, readPlaybook } from './prepareRun.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
@@ -21,6 +24,28 @@ export async function startRun({ mode: runMode, ...start }: ManualStart): Promis
   const request = { ...start, runMode, mode: 'interactive', triggerKind: 'manual' } as const;
   const isJob = runMode !== 'rehearsal' && isRoomJob(readPlaybook(request));
   return isJob ? dispatchPlaybookRun(request.playbookId) : prepareRun(request);
+}
+
+/**
+ * Does the work of a run that was set aside from its beginning, with what that one was given, and gives the old one up.
+ * What the old one had sent is asked about, since the owner is there.
+ */
+export async function startAgain(setAsideId: string): Promise<{ runId: string; playbookId: string }> {
+  const old = readRun(setAsideId);
+  if (!old?.playbookId || old.roomItemId || (old.status !== 'interrupted' && old.status !== 'paused')) {
+    const message = 'This run can no longer be started again from here. Open its workflow and run that.';
+    throw new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+  }
+  const { workspaceId, playbookId, model } = old;
+  const given = Object.entries(old.inputs).filter(([name]) => !name.startsWith('_'));
+  const { runId } = await startRun({
+    workspaceId,
+    playbookId,
+    inputs: Object.fromEntries(given),
+    ...(model && { model }),
+  });
+  executionEngine.cancelRun(setAsideId);
+  return { runId, playbookId };
 }
 
 /** What a start by hand would find missing or doubtful. Records nothing. */

@@ -3,8 +3,8 @@ import { getDb, isFromSafetyCopy, runSteps } from '#main/db/index.ts';
 import { hasRow } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
+import { INTERRUPTED_RUN_FRESH_MS } from '#shared/schemas/runStatus.ts';
 import { bareToolName } from '#shared/toolNames.ts';
-import { DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { listPendingSends, type PendingSend } from '../outward/sendRecords.ts';
 import { writeRun, type RunRow } from '../runs.ts';
@@ -41,7 +41,7 @@ export function autoResumeInterrupted(
   context: EngineContext,
   runs: readonly RunRow[],
   {
-    freshnessMs = DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS,
+    freshnessMs = INTERRUPTED_RUN_FRESH_MS,
     now = context.clock.now(),
   }: { freshnessMs?: number; now?: number } = {},
 ): ResumeSweep {
@@ -109,7 +109,7 @@ function flagReason(run: RunRow): string {
 }
 
 const staleReason = (freshnessMs: number) =>
-  `Not resumed — this run is more than ${Math.round(freshnessMs / HOUR_MS)}h old, so it was skipped to avoid acting on stale data or sending late. Start a fresh run to continue.`;
+  `Not resumed — this run is more than ${Math.round(freshnessMs / HOUR_MS)}h old, so it was skipped to avoid acting on stale data or sending late. Run it again to have it done.`;
 
 function uncertainSend(workspaceId: string, runId: string): string | undefined {
   const sends = listPendingSends(workspaceId, runId);

@@ -18,6 +18,8 @@ import { storeQueuedRun } from '../engine.fixture.ts';
 import { mcpDispatchTool } from '../outward/mcpDispatchTool.ts';
 import { startPlaybookRuns } from '../preparation/startPlaybookRuns.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
+import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { reachesFeed } from '../results/afterRun.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { askAboutCard, draftReply, isAllowedSourceLinkHost } from './cardActions.ts';
@@ -147,4 +149,6 @@ test('a question about a card changes nothing, whatever its agent tries', async 
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'), 30_000);
   expect(execute).not.toHaveBeenCalled();
   expect(readRun(runId)?.briefingText).toMatch(/Card from: a task.*"Who\?".*Ann wants a quote/s);
+  // Its answer is no news of its own.
+  expect(reachesFeed(readRun(runId)!, {} as PreparedPlaybook)).toBe(false);
 });

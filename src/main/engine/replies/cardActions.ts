@@ -94,6 +94,7 @@ export function askAboutCard(runId: string, question: string): { runId: string }
     ...childOf(parent),
     taskTitle: 'Question about a card',
     prompt,
+    inputs: { cardQuestion: question },
     taskConfig,
   });
 }

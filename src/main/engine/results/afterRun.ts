@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import {
+  hasFoundNothing,
   publishFeed,
   reasonAgainstBriefing,
   SILENT_SUMMARY,
@@ -44,10 +45,12 @@ export function afterRun({ run, playbook, status, content, roomScoped, hasWorked
     autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content);
     fileRunDocuments(run.id, playbook.outputDestination?.target);
   }
+  // A look that found nothing new teaches nothing either.
+  const lesson = hasWorked && !hasFoundNothing(run.id, content) ? content : '';
   // In a turn of its own: many runs may end together.
   setImmediate(() => {
     void retryFireAndForget(() => report(run, playbook, content, status), 'Run summary');
-    void retryFireAndForget(() => remember(run, status, hasWorked ? content : ''), 'Run memory');
+    void retryFireAndForget(() => remember(run, status, lesson), 'Run memory');
   });
 }
 
@@ -78,6 +81,7 @@ async function report(
   status: RunStatus,
 ): Promise<void> {
   const { id: runId, workspaceId, playbookId } = run;
+  if (isCardQuestion(run)) return;
   const playbookName = run.playbookName || run.taskTitle || '';
   const outputs = [content];
   const finished = { runId, workspaceId, playbookName, outputs };
@@ -138,10 +142,13 @@ function firstLines(workspaceId: string, content: string): RunSummary | undefine
   };
 }
 
-/** Replies and the answers to a room are read where they were asked for. */
-export const reachesFeed = ({ inputs }: RunRow, { requirementsSnapshotJson }: PreparedPlaybook): boolean =>
-  !inputs.replyContext &&
-  typeof inputs.roomRequestId !== 'string' &&
+const isCardQuestion = ({ inputs }: RunRow): boolean => typeof inputs.cardQuestion === 'string';
+
+/** Replies and answers are read where they were asked for: as news of its own, one would push down its card. */
+export const reachesFeed = (run: RunRow, { requirementsSnapshotJson }: PreparedPlaybook): boolean =>
+  !isCardQuestion(run) &&
+  !run.inputs.replyContext &&
+  typeof run.inputs.roomRequestId !== 'string' &&
   !(isRecord(requirementsSnapshotJson) && requirementsSnapshotJson.surfaceToPulse === false);
 
 /** The score weighs what was remembered, so it comes last. */

@@ -7,6 +7,8 @@ export interface CollectionInfo {
   name: string;
   entityType: string;
   identityField: string;
+  /** The fields whose new value brings a handled record back, with the earlier one in `before`. */
+  changesIn: readonly string[];
   /** Where the keys of handled records are remembered across runs. */
   streamName: string;
   dedupUnit?: string;
@@ -55,6 +57,7 @@ export function buildCollectionInfo(
     name: entity?.collectionName || slug(entity?.pluralLabel ?? '', '_') || applyPluralRules(entityType),
     entityType,
     identityField: entity?.identityHint || DEFAULT_IDENTITY_FIELD,
+    changesIn: entity?.changesIn ?? [],
     // A stream named after the title forgets everything when the playbook is renamed.
     streamName: entity?.dedupStream || `${slug(title, '-')}:${entityType}`,
     ...(entity?.dedupUnit && { dedupUnit: entity.dedupUnit }),

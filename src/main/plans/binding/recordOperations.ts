@@ -102,19 +102,35 @@ const bindFilter: Bind = (op, { feeds }, { flow, collection }) => {
   return { feeds: [feedOf(step, feed ? [feed] : [], feed?.staged && 'among')] };
 };
 
+/** The fields of the records at this point. Where changes matter, the filter adds their earlier values. */
+function fieldsAt(op: SemanticOperation, { requirements, collection, operations, ancestorsOf }: Pipeline) {
+  const declared = requirements.entity?.fieldShape ?? [];
+  const { changesIn } = collection;
+  if (changesIn.length === 0) return declared;
+  const isFiltered = operations.some(
+    ({ id, type }) => type === 'filter_unseen' && ancestorsOf(op.id).has(id),
+  );
+  const isDeclared = (name: string) => declared.some((field) => field.name === name);
+  const field = (name: string, type: string) =>
+    ({ name, type, source: 'extracted', required: false }) as const;
+  return [
+    ...declared,
+    ...changesIn.filter((name) => !isDeclared(name)).map((name) => field(name, 'string')),
+    ...(isFiltered ? [field('before', 'object')] : []),
+  ];
+}
+
 const bindStage: Bind = (op, { feeds }, pipeline) => {
-  const { flow, collection, requirements } = pipeline;
+  const { flow, collection } = pipeline;
   const feed = flow.single(op, feeds);
-  flow.add(buildStageRecordStep(op, feed, collection, requirements, pinnedTool(op, pipeline)));
+  const fields = fieldsAt(op, pipeline);
+  flow.add(buildStageRecordStep(op, feed, collection, fields, pinnedTool(op, pipeline)));
   return { feeds: feed ? [{ ...feed, staged: feed.staged ?? 'exactly' }] : [] };
 };
 
 /** For a step that reads the collection: stages its records first where the plan has not. */
-function staging(
-  op: SemanticOperation,
-  feeds: readonly Feed[],
-  { flow, collection, requirements }: Pipeline,
-): Feed[] {
+function staging(op: SemanticOperation, feeds: readonly Feed[], pipeline: Pipeline): Feed[] {
+  const { flow, collection } = pipeline;
   const feed = flow.single(op, feeds);
   if (!feed || feed.staged) return feed ? [feed] : [];
   const { name } = collection;
@@ -123,7 +139,7 @@ function staging(
     goal: `Stage the ${name} found in this run`,
     onEmpty: 'continue',
   } as const;
-  flow.addOwn(buildStageRecordStep(own, feed, collection, requirements));
+  flow.addOwn(buildStageRecordStep(own, feed, collection, fieldsAt(op, pipeline)));
   return [{ ...feed, staged: 'exactly' }];
 }
 
@@ -149,16 +165,20 @@ function judgedFields(op: SemanticOperation, pipeline: Pipeline) {
 
 /** By their own fields records are told apart, in the collection by its key. */
 function recordSchema(
-  { type }: SemanticOperation,
+  op: SemanticOperation,
   judged: ReturnType<typeof judgedFields>,
   isStaged: boolean,
-  { requirements: { entity }, collection }: Pipeline,
+  pipeline: Pipeline,
 ) {
+  const { type } = op;
+  const { requirements, collection } = pipeline;
   // What is joined or counted may be of another kind than the records, and a named schema says more than the fields.
   const isOther =
-    type === 'aggregate' ? judged.length === 0 : type === 'normalize_records' && entity?.schemaRef;
+    type === 'aggregate'
+      ? judged.length === 0
+      : type === 'normalize_records' && requirements.entity?.schemaRef;
   if (isOther) return undefined;
-  const read = (entity?.fieldShape ?? []).filter(({ source }) => source === 'extracted');
+  const read = fieldsAt(op, pipeline).filter(({ source }) => source === 'extracted');
   return deriveJudgmentOutputSchema([...read, ...judged], isStaged ? 'key' : collection.identityField);
 }
 

@@ -162,6 +162,38 @@ test.each<[string, SemanticOperation[], boolean, string[]]>([
   expect(result).toMatchObject({ status: 'compiled', errors: [] });
 });
 
+test('a watcher says what it compares, and hands on the earlier values', () => {
+  const operations = [
+    search('a'),
+    op('new<a', 'filter_unseen'),
+    op('keep<new', 'stage_records'),
+    op('text<keep', 'draft_message'),
+    op('send<text', 'send_message'),
+  ];
+  const watch = (entity: object) =>
+    compileInContext(
+      semanticPlan('monitoring_watcher', operations),
+      requirementsWith({
+        entity: {
+          type: 'product',
+          identityHint: 'name',
+          fieldShape: [{ name: 'name', type: 'string' }],
+          ...entity,
+        },
+      }),
+      [],
+      workspaceWith(TOOLS),
+    );
+  expect(watch({})).toMatchObject({ status: 'needs_input', questions: [{ id: 'watched_fields' }] });
+  expect(stepOf(watch({ changesIn: [] }), 'new')?.staticInputs).not.toHaveProperty('changesIn');
+  const plan = watch({ changesIn: ['price'] });
+  expect(plan).toMatchObject({ status: 'compiled', errors: [] });
+  expect(stepOf(plan, 'new')?.staticInputs).toMatchObject({ keyField: 'name', changesIn: ['price'] });
+  expect(stepOf(plan, 'keep')?.staticInputs).toMatchObject({
+    fields: { name: '{{record.name}}', price: '{{record.price}}', before: '{{record.before}}' },
+  });
+});
+
 test.each<[string, SemanticOperation[], boolean, string]>([
   ['sources that nothing joins', TWO_SOURCES, true, 'fanin_aggregator_missing'],
   [

@@ -26,12 +26,26 @@ const NO_ENTITY: CompileQuestion = {
   audience: 'planner',
 };
 
+/** Without them a known record would never be told of again, whatever happened to it. */
+const NO_WATCHED_FIELDS: CompileQuestion = {
+  id: 'watched_fields',
+  prompt:
+    'The plan watches for changes and does not say of what. Name in entity.changesIn the fields whose change is to be told, such as the price, or give [] when only new records matter.',
+  target: { field: 'entity.changesIn' },
+  audience: 'planner',
+};
+
 /** Finds records, drops those of earlier runs, judges the rest and makes a document, a message or cards of them. */
 export const recordPipelineBinder: Binder = {
   bind(declared, requirements, context) {
     const collection = buildCollectionInfo(declared, requirements);
     if (!collection) return { steps: [], decisions: [], questions: [NO_ENTITY] };
-    const binding: Binding = { steps: [], decisions: [], questions: [] };
+    const isOpen =
+      declared.archetype === 'monitoring_watcher' &&
+      requirements.entity?.changesIn === undefined &&
+      declared.operations.some(({ type }) => type === 'filter_unseen');
+    const questions = isOpen && context.strict ? [NO_WATCHED_FIELDS] : [];
+    const binding: Binding = { steps: [], decisions: [], questions };
     const { availableTools, availableMcpToolNames, health, observations } = context;
 
     const tools = new Map<string, CatalogTool>();

@@ -86,7 +86,10 @@ export const buildFilterUnseenStep = (
   collection: CollectionInfo,
 ): PhysicalStep =>
   toolCallStep(op, 'query', 'filter_unseen', {
-    staticInputs: seenInputs(collection),
+    staticInputs: {
+      ...seenInputs(collection),
+      ...(collection.changesIn.length > 0 && { changesIn: collection.changesIn }),
+    },
     ...wiredFrom(upstream, 'items'),
     outputKey: 'unseen',
     onEmpty: op.onEmpty,
@@ -123,11 +126,11 @@ export function buildStageRecordStep(
   op: Pick<SemanticOperation, 'id' | 'goal' | 'onEmpty'>,
   upstream: StepOutput | undefined,
   { name, identityField }: CollectionInfo,
-  { entity }: AuthoringRequirements,
+  fieldShape: FieldShape,
   pinned?: CatalogTool,
 ): PhysicalStep {
   if (!pinned || pinned.name === 'stage_record') {
-    const fields = buildStageFields(identityField, entity?.fieldShape);
+    const fields = buildStageFields(identityField, fieldShape);
     return toolCallStep(op, 'create', 'stage_record', {
       staticInputs: { collection: name, key: ofRecord(identityField), fields },
       ...wiredFrom(upstream, 'results'),
@@ -161,7 +164,7 @@ const MARK_SEEN_GOALS = {
     `Only after the message was sent: record the ${name} processed this run so the next run skips them. If the message was not sent (held, skipped or failed), skip this step so they are offered again.`,
   artifact: (name: string) =>
     `Only after the result was saved: record the ${name} processed this run so the next run skips them. If nothing was saved, skip this step so they are offered again.`,
-  none: (name: string) => `Record the ${name} processed this run so future filter_unseen calls skip them`,
+  none: (name: string) => `Record the ${name} processed this run so the next run skips them`,
 };
 
 export function buildAutoMarkSeenStep(

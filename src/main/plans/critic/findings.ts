@@ -51,14 +51,14 @@ export function collectSemanticDeterministicFindings(
   { sources, entity }: AuthoringRequirements,
 ): SemanticPlanCritique[] {
   const declared = sources.map(({ id }) => id);
-  // The tool of a connection knows where to look.
-  const readsConnection = ({ sourceRefs }: Operation) =>
-    sources.some(({ id, kind }) => kind === 'mcp_tool' && sourceRefs.includes(id));
+  // The tool of a connection knows where to look, and so does whoever has the page's address.
+  const hasPlace = ({ sourceRefs }: Operation) =>
+    sources.some(({ id, kind, url }) => (kind === 'mcp_tool' || url) && sourceRefs.includes(id));
   const findings = operations
     .filter(({ type }) => type === 'search_records' || type === 'fetch_records')
     .flatMap((operation) => [
       ...checkSourceRefs(operation, declared),
-      ...(readsConnection(operation) ? [] : checkSearchOrFetch(operation)),
+      ...(hasPlace(operation) ? [] : checkSearchOrFetch(operation)),
     ]);
   const stages = operations.some(({ type }) => type === 'stage_records' || type === 'normalize_records');
   if (stages && Object.keys(entity?.fieldShape ?? {}).length === 0) {

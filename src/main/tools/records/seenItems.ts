@@ -40,7 +40,7 @@ const statements = perConnection((db) => ({
     .returning({ id: seenItems.id })
     .prepare(),
   among: db
-    .select({ keyHash: seenItems.keyHash })
+    .select({ keyHash: seenItems.keyHash, payload: seenItems.payload })
     .from(seenItems)
     .where(
       and(
@@ -81,18 +81,22 @@ export const meetKey = (
   payload?: Record<string, unknown>,
 ): boolean =>
   runMode === 'rehearsal'
-    ? findSeenKeys(workspaceId, stream, [key]).size === 0
+    ? findSeen(workspaceId, stream, [key]).size === 0
     : upsertSeen(workspaceId, stream, key, payload);
 
-/** Those of the keys that the stream has met. */
-export function findSeenKeys(workspaceId: string, stream: string, keys: readonly string[]): Set<string> {
-  const seen = new Set<string>();
+/** Those of the keys that the stream has met, each with what it has kept of it. */
+export function findSeen(
+  workspaceId: string,
+  stream: string,
+  keys: readonly string[],
+): Map<string, Record<string, unknown>> {
+  const seen = new Map<string, Record<string, unknown>>();
   for (let start = 0; start < keys.length; start += HASHES_PER_LOOKUP) {
     const byHash = new Map(keys.slice(start, start + HASHES_PER_LOOKUP).map((key) => [keyHash(key), key]));
     const hashes = JSON.stringify([...byHash.keys()]);
     for (const row of statements().among.all({ workspaceId, stream, hashes })) {
       const key = byHash.get(row.keyHash);
-      if (key !== undefined) seen.add(key);
+      if (key !== undefined) seen.set(key, row.payload ?? {});
     }
   }
   return seen;

@@ -37,6 +37,41 @@ test('marking again keeps the payload unless another is given', async () => {
   expect(getDb().select().from(seenItems).all()).toMatchObject([{ payload: { from: 'Bob' } }]);
 });
 
+test('a known item comes back when a watched value has changed, with the earlier one', async () => {
+  const plan = { toolName: 'filter_unseen', staticInputs: { stream, changesIn: ['price', 'stock'] } };
+  const compiledSteps = [{ id: 'new', title: 'New', ...plan }];
+  const find = async (...items: object[]) => {
+    const input = { stream, keyField: 'name', items };
+    // What the plan watches counts, whatever the agent passes.
+    const { unseen } = await call('filter_unseen', input, { compiledSteps });
+    expect(await call('filter_unseen', { ...input, changesIn: ['price', 'stock'] })).toMatchObject({
+      unseen,
+    });
+    await call('mark_seen', { stream, keyField: 'name', items: unseen });
+    return unseen;
+  };
+  const paper = { name: 'A4 paper', price: '$1,205.20', stock: 'In stock', note: 'Our best' };
+  const pens = { name: 'Pens', price: 3 };
+  expect(await find(paper, pens)).toEqual([paper, pens]);
+  expect(
+    await find(
+      { ...paper, price: 1205.2, stock: 'in  stock', note: 'New look' },
+      { ...pens, price: '3.00 USD' },
+    ),
+  ).toEqual([]);
+  expect(await find({ ...paper, price: '$1,205.25' }, pens)).toEqual([
+    { ...paper, price: '$1,205.25', before: { price: '$1,205.20' } },
+  ]);
+  expect(await find({ ...paper, stock: 'Sold out' }, { ...pens, stock: 'B4' })).toEqual([
+    { ...paper, stock: 'Sold out', before: { price: '$1,205.25', stock: 'In stock' } },
+    { ...pens, stock: 'B4', before: { stock: null } },
+  ]);
+  // A day of another month is no amount in another currency.
+  const due = (stock: string) => find({ ...paper, stock: 'Sold out' }, { ...pens, stock });
+  await due('Sep 5');
+  expect(await due('Oct 5')).toEqual([{ ...pens, stock: 'Oct 5', before: { stock: 'Sep 5' } }]);
+});
+
 test.each<[string, Record<string, unknown>, string]>([
   ['mark_seen', { stream, items: [{ id: 1 }] }, 'batch mode requires keyField'],
   ['mark_seen', { stream: 'tavrin-sends:run', key: 'k', payload: { state: 'committed' } }, 'is reserved'],

@@ -6,10 +6,12 @@ import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { defineTool } from '../registry/defineTool.ts';
+import { textList } from '../support/inputText.ts';
 import { anyObject, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { REHEARSES_ITSELF } from '../support/rehearsesItself.ts';
+import { earlierValues } from './changedValues.ts';
 import { countSchema, INCOGNITO_ERROR, itemList, keyAsText, recordListSchema } from './recordInputs.ts';
-import { findSeenKeys, meetKey, reservedStreamError } from './seenItems.ts';
+import { findSeen, meetKey, reservedStreamError } from './seenItems.ts';
 
 const log = createLogger('seen-items');
 
@@ -68,8 +70,14 @@ export const filterUnseen = defineTool({
     stream: requiredText.describe('Such as "rfp:federal"'),
     items: itemList,
     keyField: requiredText.describe(
-      'The field with the key of each item, such as "noticeId". To notice a change, let the key hold what may change: "A4 paper: $5.20"',
+      'The field with the key of each item, such as "noticeId"; not what may change, such as a price',
     ),
+    changesIn: z
+      .array(z.string())
+      .optional()
+      .describe(
+        'Fields whose changed value lets a seen item through again, with the earlier one in `before`, such as ["price"]. It must have been marked by `items`',
+      ),
   }),
   outputSchema: z.object({ unseen: recordListSchema, seenCount: countSchema, totalCount: countSchema }),
   mockResponse: { unseen: [{ noticeId: 'SOL-1', title: 'Sample opportunity' }], seenCount: 2, totalCount: 3 },
@@ -80,9 +88,10 @@ export const filterUnseen = defineTool({
   preserveFullResult: true,
   userOnlyInputs: [],
   requiredInputSources: { stream: 'static', items: 'upstream', keyField: 'static' },
-  run({ stream, items: given, keyField }, { workspaceId, task }) {
+  run({ stream, items: given, keyField, changesIn }, { workspaceId, task, isStepTest }) {
     const error = reservedStreamError(stream);
     if (error) return { error };
+    const watched = plannedChangesIn(task, stream) ?? changesIn ?? [];
 
     // A scan assesses each of its candidates anew, so the stream is not asked.
     const candidates = given.flatMap(
@@ -96,12 +105,31 @@ export const filterUnseen = defineTool({
 
     // An item without a key passes: a wrong `keyField` must not make all that is new look seen.
     const keys = given.map((item) => keyOf(item, keyField)).filter(Boolean);
-    const seen = findSeenKeys(workspaceId, stream, keys);
-    const unseen = given.filter((item) => !seen.has(keyOf(item, keyField)));
+    if (watched.length > 0 && given.length > 0 && keys.length === 0 && !isStepTest) {
+      const fields = [keyField, ...watched].join(', ');
+      return {
+        error: `No item has a "${keyField}". Give one item for each record, with these fields: ${fields}`,
+      };
+    }
+    const seen = findSeen(workspaceId, stream, keys);
+    const unseen = given.flatMap((item) => {
+      const earlier = seen.get(keyOf(item, keyField));
+      if (!earlier || !isRecord(item)) return earlier ? [] : [item];
+      const before = earlierValues(earlier, item, watched);
+      return before ? [{ ...item, before }] : [];
+    });
     writeRunMetric(task.runId, unseen.length);
     return { unseen, seenCount: given.length - unseen.length, totalCount: given.length };
   },
 });
+
+/** What a workflow watches stands in its plan, and holds also when the agent forgets to pass it on. */
+function plannedChangesIn({ compiledSteps = [] }: AgentTask, stream: string): string[] | undefined {
+  const step = compiledSteps.find(
+    ({ toolName, staticInputs }) => toolName === 'filter_unseen' && staticInputs?.stream === stream,
+  );
+  return step && textList(step.staticInputs?.changesIn);
+}
 
 /** Tells a schedule whether its run has found anything new. */
 function writeRunMetric(runId: string | undefined, delta: number): void {

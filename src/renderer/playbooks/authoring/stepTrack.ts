@@ -35,6 +35,7 @@ export interface JobStepTrack {
   onTestGraphPrefix: (stepId: string) => void;
   onAcknowledgeSkip: (stepId: string) => void;
   onAcceptRepair: (stepId: string, repairEventId: string) => void;
+  onDeclineRepair: (stepId: string, repairEventId: string) => void;
   onFixInChat: (stepId: string, errors: CompilationError[]) => void;
   onFixStepFailure: (failure: { stepId: string; toolName?: string; lastTestRunId?: string }) => void;
   onAlternativeApplied: (stepId: string) => void;

@@ -130,6 +130,7 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
   const list = found.filter(filter.holds).toSorted((a, b) => a.name.localeCompare(b.name));
   const actionsOf = (playbook: ListedPlaybook) => (
     <span className="flex items-center justify-end gap-1">
+      {menuOf(playbook)}
       <Button
         size="sm"
         className="relative"
@@ -140,7 +141,6 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
         <Play />
         Run
       </Button>
-      {menuOf(playbook)}
     </span>
   );
   const startOf = ({ id }: ListedPlaybook) => jobs?.find((job) => job.id === id)?.trigger;
@@ -189,7 +189,7 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
           <AuthoringSessionCards {...drafts} />
           {foundSetups.length === 0 && <p className="text-ui">No in-progress setups match your search.</p>}
         </Group>
-        <Group title="Saved workflows" note="Promoted workflows you can run or edit.">
+        <Group title="Saved workflows" note="Ready to run or edit.">
           {list.length > 0 ? <PlaybooksGrid {...saved} /> : none}
         </Group>
       </>

@@ -86,7 +86,11 @@ export function useSetupActions(workspaceId: string) {
 export const AuthoringSessionCards = ({ sessions, menuOf }: SetupsProps) => (
   <div className="grid grid-cols-[repeat(auto-fill,minmax(18rem,1fr))] gap-3">
     {sessions.map((setup) => (
-      <Sheet key={setup.id} className="flex flex-col justify-between gap-3 p-4 text-ui hover:bg-hover">
+      <Sheet
+        key={setup.id}
+        data-row
+        className="flex flex-col justify-between gap-3 p-4 text-ui hover:bg-hover"
+      >
         <div className="flex items-center justify-between gap-2">
           <Name {...setup} />
           {menuOf(setup)}

@@ -1,8 +1,8 @@
-import { useState } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { AUTOMATIONS } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Field } from '#renderer/ui/Field.tsx';
@@ -33,8 +33,10 @@ const SECTION = 'grid grid-cols-2 items-start gap-4 border-t border-line p-4 fir
 export function AutomationEditor({ workspaceId, stored }: { workspaceId: string; stored?: Automation }) {
   const navigate = useNavigate();
   const { hooks } = api.useUtils();
-  const [form, setForm] = useState(() => formOf(stored));
-  const change = (patch: Partial<AutomationForm>) => setForm({ ...form, ...patch });
+  const [edits, setEdits] = useUnsentEdits<AutomationForm>(`automation:${stored?.id ?? 'new'}`);
+  const form = { ...formOf(stored), ...edits };
+  const change = (patch: Partial<AutomationForm>) => setEdits((edited) => ({ ...edited, ...patch }));
+  const forget = () => setEdits({});
   const handlers = {
     async onSuccess({ id, type }: Automation) {
       const isNewWebhook = type === 'webhook' && stored?.type !== type;
@@ -42,6 +44,7 @@ export function AutomationEditor({ workspaceId, stored }: { workspaceId: string;
       toast.success('Automation saved');
       // Only now does a webhook have the address that the owner needs.
       await navigate(isNewWebhook ? `${AUTOMATIONS}/${id}` : AUTOMATIONS, { replace: true });
+      forget();
     },
     onError: toastError,
   };
@@ -131,7 +134,7 @@ export function AutomationEditor({ workspaceId, stored }: { workspaceId: string;
           <Button type="submit" variant="accent" pending={isSaving}>
             Save automation
           </Button>
-          <Link to={AUTOMATIONS} className={buttonStyles({ variant: 'quiet' })}>
+          <Link to={AUTOMATIONS} onClick={forget} className={buttonStyles({ variant: 'quiet' })}>
             Cancel
           </Link>
         </div>

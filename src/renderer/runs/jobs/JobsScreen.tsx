@@ -29,6 +29,8 @@ export function JobsScreen() {
     ...pending,
     ...newest,
   ]);
+  const isListedAbove = new Set(attentionJobs.map(({ id }) => id));
+  const others = jobs?.filter(({ id }) => !isListedAbove.has(id));
   const waiting = inFlightRuns.filter(needsOwner);
   const atWork = inFlightRuns.filter((run) => !needsOwner(run));
 
@@ -70,26 +72,28 @@ export function JobsScreen() {
       >
         <TabPanel value="jobs">
           {current}
-          <PageGroup title="All jobs">
-            <Sheet>
-              {jobs?.map((job) => (
-                <JobRow key={job.id} job={job} />
-              ))}
-              {jobs?.length === 0 && (
-                <EmptyState
-                  icon={Zap}
-                  title="No jobs yet"
-                  text="Each workflow shows up here as a job, with how its runs have gone."
-                />
-              )}
-              {!jobs &&
-                (error ? (
-                  <ErrorState text={error.message} onRetry={() => void refetch()} />
-                ) : (
-                  <LoadingRows />
+          {(others?.length !== 0 || isListedAbove.size === 0) && (
+            <PageGroup title={isListedAbove.size > 0 ? 'Other jobs' : 'All jobs'}>
+              <Sheet>
+                {others?.map((job) => (
+                  <JobRow key={job.id} job={job} />
                 ))}
-            </Sheet>
-          </PageGroup>
+                {jobs?.length === 0 && (
+                  <EmptyState
+                    icon={Zap}
+                    title="No jobs yet"
+                    text="Each workflow shows up here as a job, with how its runs have gone."
+                  />
+                )}
+                {!jobs &&
+                  (error ? (
+                    <ErrorState text={error.message} onRetry={() => void refetch()} />
+                  ) : (
+                    <LoadingRows />
+                  ))}
+              </Sheet>
+            </PageGroup>
+          )}
         </TabPanel>
         <TabPanel value="runs">
           {current}

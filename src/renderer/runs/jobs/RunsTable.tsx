@@ -234,7 +234,10 @@ function RunRow({
           <span className="flex items-center gap-2">
             <span className="h-1 w-14 overflow-hidden rounded-full bg-line">
               <span
-                className={cn('block h-full', FAILED_RUN_STATUSES.has(status) ? 'bg-failed' : 'bg-done')}
+                className={cn(
+                  'block h-full',
+                  FAILED_RUN_STATUSES.has(status) ? 'bg-failed' : isActive ? 'bg-running' : 'bg-edge',
+                )}
                 style={{ width: `${Math.round((100 * stepsCompleted) / stepsTotal)}%` }}
               />
             </span>

@@ -194,7 +194,7 @@ export function Elapsed({ since }: { since: string }) {
 
 // The height tells them apart where the colour does not.
 const SEGMENTS: Record<string, string> = {
-  clean: 'h-3.5 bg-done',
+  clean: 'h-3.5 bg-edge',
   repaired: 'h-2.5 bg-needs-ink',
   failed: 'h-1.5 bg-failed',
 };
@@ -203,6 +203,16 @@ export function TrustBar({ trust: { runCount, repairCount, lastCleanStreak, rece
   if (runCount === 0) return <span className="text-small whitespace-nowrap text-ink-2">No runs yet</span>;
   return (
     <span className="flex items-center gap-2.5 text-small whitespace-nowrap text-ink-2">
+      <span>
+        {lastCleanStreak > 0 && <>{lastCleanStreak} clean · </>}
+        {countOf(runCount, 'run')}
+        {repairCount > 0 && (
+          <>
+            {' '}
+            · <span className="text-needs-ink">{repairCount} repaired</span>
+          </>
+        )}
+      </span>
       {recent.length > 0 && (
         <span
           role="img"
@@ -219,16 +229,6 @@ export function TrustBar({ trust: { runCount, repairCount, lastCleanStreak, rece
           ))}
         </span>
       )}
-      <span>
-        {lastCleanStreak > 0 && <>{lastCleanStreak} clean · </>}
-        {countOf(runCount, 'run')}
-        {repairCount > 0 && (
-          <>
-            {' '}
-            · <span className="text-needs-ink">{repairCount} repaired</span>
-          </>
-        )}
-      </span>
     </span>
   );
 }

@@ -47,7 +47,14 @@ export function RunCanvas({ runId, onClose, fullWidth = false, ...view }: RunCan
     <div className={cn('flex h-full min-h-0 flex-1 flex-col', !fullWidth && 'max-w-224')}>
       <RunHeading run={monitor.state.run} after={<IconButton icon={X} label="Close" onClick={onClose} />} />
       <LegacyRunCanvas monitor={monitor} {...view} className="pr-7">
-        <RunCompletionCard runId={runId} hideIfClean className="border-t border-line px-4 py-3.5" />
+        {monitor.state.run && (
+          <RunCompletionCard
+            runId={runId}
+            status={monitor.state.run.status}
+            hideIfClean
+            className="border-t border-line px-4 py-3.5"
+          />
+        )}
       </LegacyRunCanvas>
     </div>
   );

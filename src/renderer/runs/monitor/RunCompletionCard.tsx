@@ -21,13 +21,15 @@ const UNFINISHED: Partial<Record<RunStatus, string>> = {
 
 interface RunCompletionCardProps {
   runId: string;
+  /** As the screen shows it elsewhere: what is fetched here comes later. */
+  status: RunStatus;
   /** Shows only when there were repairs, or approvals are open. */
   hideIfClean?: boolean;
   className?: string;
 }
 
 /** How far a run has got, and which repairs that took. */
-export function RunCompletionCard({ runId, hideIfClean = false, className }: RunCompletionCardProps) {
+export function RunCompletionCard({ runId, status, hideIfClean = false, className }: RunCompletionCardProps) {
   const { data } = api.runs.explainProgress.useQuery(
     { runId },
     {
@@ -36,16 +38,18 @@ export function RunCompletionCard({ runId, hideIfClean = false, className }: Run
     },
   );
   if (!data) return null;
-  const { runStatus, steps, totalRepairs, successfulRepairs, outstandingApprovals } = data;
+  const { totalRepairs, successfulRepairs, outstandingApprovals } = data;
+  // Of a run that is tried again, the steps of its last attempt say nothing any more.
+  const steps = isTerminal(data.runStatus) === isTerminal(status) ? data.steps : [];
   if (hideIfClean && totalRepairs + outstandingApprovals === 0) return null;
   const count = (...statuses: ExplainedStep['status'][]) =>
     steps.filter(({ status }) => statuses.includes(status)).length;
-  const [Icon, accent] = markOf(runStatus, totalRepairs);
+  const [Icon, accent] = markOf(status, totalRepairs);
   return (
     <div className={className}>
       <h2 className="flex items-center gap-2 text-title">
         <Icon className={cn('shrink-0', accent)} />
-        {UNFINISHED[runStatus] ?? (isTerminal(runStatus) ? 'Run completed' : 'Run in progress')}
+        {UNFINISHED[status] ?? (isTerminal(status) ? 'Run completed' : 'Run in progress')}
         {totalRepairs > 0 && ` with ${countOf(totalRepairs, 'repair')}`}
       </h2>
       <p className="mt-0.5 text-ui text-ink-2">

@@ -8,11 +8,13 @@ import { useChatFromRun } from '#renderer/cards/useChatFromRun.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { playbookPath } from '#renderer/playbooks/PlaybooksLayout.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Input } from '#renderer/ui/Input.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
+import { isOutdatedRun } from '#shared/schemas/runStatus.ts';
 import { extractRunOutputText, extractSourceLinks, sourceLinkKey } from '#shared/sourceLinks.ts';
 import { MonitorRow } from './StepSections.tsx';
 
@@ -53,18 +55,37 @@ const Notice = ({ kind, text }: { kind: string; text: string }) => (
 );
 
 function Resume({ run }: { run: RunState }) {
+  const navigate = useNavigate();
   const resume = api.runs.resume.useMutation({ onError: toastError });
+  const again = api.runs.startAgain.useMutation({
+    onSuccess: ({ runId, playbookId }) => void navigate(runNotificationUrl({ id: runId, playbookId })),
+    onError: toastError,
+  });
+  const isOutdated = run.playbookId !== '' && isOutdatedRun(run);
+  const isPending = resume.isPending || again.isPending;
   return (
     <MonitorRow kind="Stopped">
       <p role="status">{run.error ?? 'This run has stopped. It can go on from where it was.'}</p>
-      <Button
-        variant="accent"
-        size="sm"
-        pending={resume.isPending}
-        onClick={() => resume.mutate({ runId: run.id })}
-      >
-        Resume
-      </Button>
+      <div className="flex gap-2">
+        {isOutdated && (
+          <Button
+            variant="accent"
+            size="sm"
+            pending={isPending}
+            onClick={() => again.mutate({ runId: run.id })}
+          >
+            Run again
+          </Button>
+        )}
+        <Button
+          variant={isOutdated ? 'quiet' : 'accent'}
+          size="sm"
+          pending={isPending}
+          onClick={() => resume.mutate({ runId: run.id })}
+        >
+          {isOutdated ? 'Go on where it stopped' : 'Resume'}
+        </Button>
+      </div>
     </MonitorRow>
   );
 }

@@ -14,6 +14,7 @@ import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { countOf } from '#shared/countOf.ts';
+import { besideSummary } from '#shared/feed/index.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { waitKindOf } from '#shared/schemas/chatStream.ts';
@@ -72,7 +73,7 @@ export function StepSections({
           <Phases phases={trace.phases} isOver={isComplete} />
           <NarratedStream
             traceState={trace}
-            streamingText={streamingText}
+            streamingText={besideSummary(streamingText)}
             isStreaming={!isComplete && !isWaiting && run.status !== 'queued'}
             waitsFor={pendingPanel ? waitKindOf(pendingPanel.panelType) : undefined}
             mode="live"

@@ -7,6 +7,7 @@ import {
   type TraceEvent,
 } from '#renderer/chat/model/activity/traceEvents.ts';
 import { traceReducer } from '#renderer/chat/model/activity/traceReducer.ts';
+import { besideSummary } from '#shared/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { PendingInput } from '#shared/schemas/pendingInput.ts';
@@ -146,7 +147,9 @@ function withAgentEvent(state: MonitorState, event: AgentEvent): MonitorState {
 }
 
 function withTraceEvent(trace: ActivityState, event: TraceEvent): ActivityState {
-  const action = traceEventToAction(event);
+  const action = traceEventToAction(
+    event.type === 'text_segment' ? { ...event, content: besideSummary(event.content) } : event,
+  );
   const next = action ? traceReducer(trace, action) : trace;
   return event.type === 'text_segment' ? proseBeforeRequests(next) : next;
 }

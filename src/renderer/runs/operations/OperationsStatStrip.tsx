@@ -36,7 +36,7 @@ export function OperationsStatStrip({
   );
   const rate = week?.successRate;
   return (
-    <div className="-mt-2 mb-3 flex min-h-6 flex-wrap items-center gap-3 text-ui text-ink-2">
+    <div className="mt-4 flex min-h-6 flex-wrap items-center gap-3 text-ui text-ink-2">
       <Stat value={week?.completed ?? 0} tone="text-done-ink" label="done this week" />
       <Stat value={rate === undefined ? '—' : `${rate}%`} tone={rateTone(rate)} label="success" divider />
       <Stat value={active} tone="text-accent-ink" label="active" divider />

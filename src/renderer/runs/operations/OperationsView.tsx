@@ -39,7 +39,11 @@ const EMPTY = {
     title: 'No briefings yet',
     text: 'Completed work will show up here as short briefings.',
   },
-  todos: { icon: ListChecks, title: 'Nothing open', text: 'Capture a to-do above to get started.' },
+  todos: {
+    icon: ListChecks,
+    title: 'Nothing open',
+    text: 'Whatever you want to remember goes into the field above.',
+  },
 };
 
 /** Older links call this page "/tasks". */
@@ -162,12 +166,6 @@ export function OperationsView() {
           </>
         }
       />
-      <OperationsStatStrip
-        needsYouCount={needsYouCount}
-        onAttentionClick={() => choose('active')}
-        openTodoCount={todos.status.isPending ? undefined : todos.open.length}
-        onTodosClick={() => choose('todos')}
-      />
       <Tabs
         label="Scope"
         tabs={[
@@ -179,7 +177,16 @@ export function OperationsView() {
         onValueChange={choose}
       >
         <TabPanel value={scope}>
-          {scope === 'todos' && <TodoQuickCapture workspaceId={workspaceId} className="mt-5" />}
+          {scope === 'todos' ? (
+            <TodoQuickCapture workspaceId={workspaceId} className="mt-5" />
+          ) : (
+            <OperationsStatStrip
+              needsYouCount={needsYouCount}
+              onAttentionClick={() => choose('active')}
+              openTodoCount={todos.status.isPending ? undefined : todos.open.length}
+              onTodosClick={() => choose('todos')}
+            />
+          )}
           {sections.map(([label, rows]) => (
             <PageGroup key={label} title={wanted ? `${label} (filtered)` : label} count={rows.length}>
               <Sheet>{rows}</Sheet>

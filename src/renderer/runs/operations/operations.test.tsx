@@ -84,6 +84,38 @@ it('shows the closed to-do that a link leads to, and keeps a capture that was no
   await expect.element(again.getByLabelText('Add a to-do')).toHaveValue('Call Ann');
 });
 
+it('changes what a to-do says and when it is due, and keeps a change that was not stored', async () => {
+  const saved: unknown[] = [];
+  let isFull = true;
+  const open = () =>
+    renderInWindow(<OperationsView />, {
+      address: '/operations?scope=todos&selected=t',
+      answers: {
+        'todos.queueItems': () => [{ todo: { ...todo, status: 'pending' } }],
+        'todos.list': () => [],
+        'todos.update': (input) => {
+          if (isFull) throw new Error('The disk is full.');
+          saved.push(input);
+          return { success: true };
+        },
+      },
+    });
+  const { screen } = await open();
+  await screen.getByRole('button', { name: 'Edit' }).click();
+  await screen.getByLabelText('What is to be done').fill('Pay the rent');
+  await screen.getByLabelText(/^Due/).fill('2030-02-05');
+  await screen.getByRole('button', { name: 'Save' }).click();
+  await expect.element(screen.getByText('The disk is full.')).toBeVisible();
+  await screen.unmount();
+
+  isFull = false;
+  const { screen: again } = await open();
+  await again.getByRole('button', { name: 'Edit' }).click();
+  await again.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => saved).toEqual([{ id: 't', title: 'Pay the rent', dueDate: '2030-02-05' }]);
+  await expect.element(again.getByLabelText('What is to be done')).not.toBeInTheDocument();
+});
+
 it('lists what waits outside the runs too, and counts it once', async () => {
   const card = (type: string) => ({
     id: type,

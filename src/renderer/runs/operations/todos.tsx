@@ -18,6 +18,7 @@ import { textOf } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
 import { parseRecord } from '#shared/parseJson.ts';
 import { LIST_POLL, type Answers } from '../jobs/runAttention.ts';
+import { TodoChanges } from './TodoChanges.tsx';
 import { useRunTodo } from './useRunTodo.ts';
 
 type Todo = Answers['todos']['queueItems'][number]['todo'];
@@ -163,6 +164,7 @@ export function OperationsTodoRow({
           <p className="text-small text-ink-3">
             Added <RelativeTime iso={todo.createdAt} />
           </p>
+          <TodoChanges todo={todo} />
         </div>
       )}
     </div>

@@ -53,12 +53,13 @@ export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitor
           <Separator className={splitterStyles} aria-label="Width of the plan" />
           <Panel id="plan" defaultSize="38%" minSize="24%" maxSize="52%">
             <ScrollArea className="h-full" viewportClassName="pr-7 pb-4.5 pl-3.5">
-              <RunCompletionCard runId={runId} className="px-2.5 pt-4" />
+              <RunCompletionCard runId={runId} status={run.status} className="px-2.5 pt-4" />
               <RunPlanPane
                 planSteps={planSteps}
                 runSteps={run.steps}
                 calledToolNames={calledToolNames}
                 runTerminal={isComplete}
+                isCompleted={run.status === 'completed'}
               />
             </ScrollArea>
           </Panel>
@@ -75,6 +76,7 @@ interface RunPlanPaneProps {
   runSteps: RunState['steps'];
   calledToolNames: string[];
   runTerminal: boolean;
+  isCompleted: boolean;
 }
 
 const RunPlanPane = memo(function RunPlanPane({ planSteps, runSteps, ...run }: RunPlanPaneProps) {

@@ -142,13 +142,21 @@ export function recordedProgress(
   });
 }
 
+/** What the agent weighs or writes in its own answer, and what Tavrin notes once the result is there. */
+const leavesNoCall = ({ toolName, saves }: WithTool): boolean =>
+  !saves && (!toolName || toolName === 'llm_judgment' || toolName === 'mark_seen');
+
 /** How far a run has come in its plan, as far as its calls tell. */
 export function correlateToolCallsToPlan(run: {
   calledToolNames: readonly string[];
   steps: readonly WithTool[];
   runTerminal: boolean;
+  /** It has reached all that it owed. */
+  isCompleted?: boolean;
 }): { statusByIndex: StepProgress[]; frontierIndex: number } {
-  const frontierIndex = findFrontier(run.calledToolNames, run.steps);
+  const called = findFrontier(run.calledToolNames, run.steps);
+  const next = run.steps.findIndex((step, index) => index > called && !leavesNoCall(step));
+  const frontierIndex = run.isCompleted ? (next === -1 ? run.steps.length : next) - 1 : called;
   const statusByIndex = run.steps.map((_step, index): StepProgress => {
     if (index > frontierIndex) return 'pending';
     return index < frontierIndex || run.runTerminal ? 'done' : 'active';

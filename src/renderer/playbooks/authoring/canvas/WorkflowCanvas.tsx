@@ -38,7 +38,7 @@ const ARROWS: Partial<Record<string, Point>> = {
   ArrowUp: { x: 0, y: -1 },
   ArrowDown: { x: 0, y: 1 },
 };
-const OPENING = { minZoom: 0.55, maxZoom: 0.85, margin: 12, roomForControls: 44 };
+const OPENING = { minZoom: 0.55, maxZoom: 0.85, margin: 12, roomForControls: 44, besideControls: 184 };
 const KIND_WORDS = { data: 'uses the output of', order: 'runs after', approval: 'needs the approval' };
 
 interface WorkflowCanvasProps {
@@ -71,7 +71,11 @@ function openingViewport(corners: Point[], box: { width: number; height: number 
   const around = (side: 'width' | 'height', corner: number) =>
     box[side] / 2 - (corner + NODE_SIZE[side] / 2) * zoom;
   const isTooWide = width * zoom > box.width;
-  const x = focus && isTooWide ? around('width', focus.x) : (box.width - width * zoom) / 2;
+  const centred = (box.width - width * zoom) / 2;
+  // Steps that reach down to the controls stand beside them, if there is room.
+  const isCovered = zoom > fitting && OPENING.besideControls + width * zoom <= box.width;
+  const middle = isCovered ? Math.max(centred, OPENING.besideControls) : centred;
+  const x = focus && isTooWide ? around('width', focus.x) : middle;
   const isBelow = focus && (focus.y + NODE_SIZE.height) * zoom > box.height;
   return { x, y: isBelow ? around('height', focus.y) : OPENING.margin, zoom };
 }

@@ -162,6 +162,8 @@ it('keeps unsaved edits until the owner settles them', async () => {
   await button('Leave').click();
   await button('Come back').click();
   await expect.element(name).toHaveValue('Find');
+  const outlastsWindow = () => Object.values(localStorage).some((text) => text.includes('"Find"'));
+  expect(outlastsWindow()).toBe(true);
 
   await press('data-a->b', '{Enter}');
   await expect.element(screen.getByText(/Save or discard configuration changes/)).toBeVisible();
@@ -179,6 +181,7 @@ it('keeps unsaved edits until the owner settles them', async () => {
   await node('b').click();
   await button('Discard changes').click();
   await expect.element(screen.getByRole('heading', { name: 'Do b' })).toBeVisible();
+  expect(outlastsWindow()).toBe(false);
   await expect.element(button('Close step inspector')).toHaveFocus();
 });
 

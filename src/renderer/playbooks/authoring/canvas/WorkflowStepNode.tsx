@@ -79,16 +79,16 @@ export const WorkflowStepNode = memo(function WorkflowStepNode({ data, selected 
           <GripVertical />
         </span>
       </div>
-      <p
-        title={label}
-        className="mt-2 mb-0.5 line-clamp-2 shrink-0 text-[19px]/6 font-semibold wrap-anywhere"
-      >
-        {label}
-      </p>
-      <p className="shrink-0 truncate text-ink-2">{connectionName ?? meansOf(step)}</p>
+      {/* All cards are as high as one with a title of two lines. */}
+      <div className="my-auto">
+        <p title={label} className="mb-0.5 line-clamp-2 text-[19px]/6 font-semibold wrap-anywhere">
+          {label}
+        </p>
+        <p className="truncate text-ink-2">{connectionName ?? meansOf(step)}</p>
+      </div>
       <p
         className={cn(
-          '-mx-4.5 mt-auto flex h-11 shrink-0 items-center gap-2 border-t border-line px-4.5 font-semibold',
+          '-mx-4.5 flex h-11 shrink-0 items-center gap-2 border-t border-line px-4.5 font-semibold',
           ink,
         )}
       >

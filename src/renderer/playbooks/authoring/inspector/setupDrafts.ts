@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { create } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { draftKey, keepUnsent, readUnsent } from '#renderer/shell/unsentWork.ts';
 import {
   RESERVED_FIELD_NAMES,
   validateLiteral,
@@ -92,27 +93,54 @@ type Drafts = ReadonlyMap<string, SetupDraft>;
 
 const NO_DRAFTS: Drafts = new Map();
 
-/** By authoring session. They outlive the screen: the owner leaves it without being asked to save. */
+/**
+ * By authoring session. They outlive the screen: the owner leaves it without being asked to save. Those with edits outlive
+ * the window too.
+ */
 const useAllDrafts = create<Partial<Record<string, Drafts>>>(() => ({}));
+
+const storedAs = ({ workspaceId, authoringSessionId }: OfSession) =>
+  draftKey(workspaceId, `workflow-steps:${authoringSessionId}`);
+
+function readStored(session: OfSession): Drafts {
+  const stored = readUnsent(storedAs(session));
+  return stored ? new Map(JSON.parse(stored) as [string, SetupDraft][]) : NO_DRAFTS;
+}
+
+function keepEdited(session: OfSession, drafts: Drafts): void {
+  const edited = [...drafts].flatMap(([key, { label, fingerprint, revision, values, original }]) =>
+    isWorkflowDraftDirty({ values, original })
+      ? [[key, { label, fingerprint, revision, values, original }]]
+      : [],
+  );
+  // What was emptied must not come back, and JSON has no word for it.
+  const text = JSON.stringify(edited, (_name, value: unknown) => value ?? '');
+  keepUnsent(storedAs(session), edited.length > 0 ? text : undefined);
+}
 
 /** The forms of all steps, by step key. */
 export function useSetupDrafts(session: OfSession) {
   const { client, authoring } = api.useUtils();
   const refreshDraft = useRefreshDraft();
-  const { authoringSessionId } = session;
-  const drafts = useAllDrafts((all) => all[authoringSessionId]) ?? NO_DRAFTS;
+  const { workspaceId, authoringSessionId } = session;
+  const stored = useMemo(
+    () => readStored({ workspaceId, authoringSessionId }),
+    [workspaceId, authoringSessionId],
+  );
+  const drafts = useAllDrafts((all) => all[authoringSessionId]) ?? stored;
   const [reloading, setReloading] = useState(false);
   const inputOf = (operationId: string) => ({ ...session, operationId });
   const refetch = (key: string) => authoring.getStepConfigurationSchema.fetch(inputOf(key), { staleTime: 0 });
 
   const replace = (key: string, next: (draft: SetupDraft | undefined) => SetupDraft | undefined) =>
     useAllDrafts.setState((all) => {
-      const before = all[authoringSessionId] ?? NO_DRAFTS;
+      const before = all[authoringSessionId] ?? stored;
       const draft = next(before.get(key));
       if (draft === before.get(key)) return all;
       const after = new Map(before);
       if (draft) after.set(key, draft);
       else after.delete(key);
+      keepEdited(session, after);
       return { [authoringSessionId]: after };
     });
   const change = (key: string, changes: Partial<SetupDraft>) =>

@@ -1,6 +1,7 @@
 import { ChevronRight, Clock, DollarSign, Eye, FlaskConical } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { Popover } from '#renderer/ui/Popover.tsx';
 import { countOf } from '#shared/countOf.ts';
@@ -53,6 +54,7 @@ export function StepEvidencePanel({ step }: { step: AuthoringStepStateRecord }) 
       <div className="flex flex-wrap items-center gap-1.5">
         <ValidationChip step={step} />
         <ObservationChip evidence={step.observationEvidence} />
+        <ConnectionTroublePill toolName={step.physicalStepSnapshot?.toolName} />
       </div>
       {staleReason && (
         <p className="text-needs-ink">
@@ -70,12 +72,13 @@ export function StepEvidencePanel({ step }: { step: AuthoringStepStateRecord }) 
             runId={lastTestRunId}
             hidden={validationMode === 'mocked' || lastTestStatus !== 'succeeded'}
           />
-          <RehearsalEvidenceRow
-            runId={lastTestRunId}
-            costFromCache={step.lastTestCostUsd}
-            toolName={step.physicalStepSnapshot?.toolName}
-            validationMode={validationMode}
-          />
+          <Disclosure label="Test record">
+            <RehearsalEvidenceRow
+              runId={lastTestRunId}
+              costFromCache={step.lastTestCostUsd}
+              validationMode={validationMode}
+            />
+          </Disclosure>
         </>
       )}
     </div>
@@ -181,11 +184,10 @@ function OutputPreviewInline({ runId, hidden }: { runId: string; hidden: boolean
 interface RehearsalEvidenceRowProps {
   runId: string;
   costFromCache: number;
-  toolName: string | undefined;
   validationMode: ValidationMode;
 }
 
-function RehearsalEvidenceRow({ runId, costFromCache, toolName, validationMode }: RehearsalEvidenceRowProps) {
+function RehearsalEvidenceRow({ runId, costFromCache, validationMode }: RehearsalEvidenceRowProps) {
   const summary = useRehearsalSummary(runId);
   const { inputSnippet, outputSnippet, errorMessage, latencyMs, mocked } = summary ?? {};
   const cost = summary?.costUsd || costFromCache;
@@ -221,25 +223,19 @@ function RehearsalEvidenceRow({ runId, costFromCache, toolName, validationMode }
             {cost.toFixed(cost < 0.01 ? 4 : 3)}
           </span>
         )}
-        <ConnectionHealthPill toolName={toolName} />
       </span>
     </div>
   );
 }
 
-function ConnectionHealthPill({ toolName = '' }: { toolName: string | undefined }) {
+function ConnectionTroublePill({ toolName = '' }: { toolName: string | undefined }) {
   const connections = useConnectionList();
   const id = connectionIdOfTool(toolName);
   if (!id || !connections) return null;
   const connection = connections.find((one) => one.id === id);
   if (!connection) return <Pill title="Connection not configured">⊘ not configured</Pill>;
   const { name, status } = connection;
-  if (status === 'connected')
-    return (
-      <Pill tone="done" title={`${name} healthy`}>
-        ● connection-ok
-      </Pill>
-    );
+  if (status === 'connected') return null;
   const trouble = status === 'needs_reauth' ? 'needs re-auth' : status;
   return (
     <Pill tone="needs" title={`${name} ${trouble}`}>

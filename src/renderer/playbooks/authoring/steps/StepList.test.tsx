@@ -116,6 +116,7 @@ it('shows the output of a real test, and never that of a mock as proof', async (
       }),
     },
   );
+  await of('a').getByRole('button', { name: 'Test record' }).click();
   for (const text of ['Output · top 1 of 40', '0.0042', '⚠ needs re-auth']) {
     await expect.element(of('a').getByText(text)).toBeVisible();
   }

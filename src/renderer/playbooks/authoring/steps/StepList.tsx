@@ -160,20 +160,6 @@ function StepRow({ step, index, planSteps, track, onAskAboutStep, onAlternatives
             {workflowStepStatusLabel(step)}
           </Pill>
           <div className="ml-auto flex items-center gap-1.5">
-            {row && track.isTestable && <InlineFixButton step={row} track={track} />}
-            {row && (
-              <TestButton
-                testing={testing}
-                disabledReason={disabledReason}
-                primaryTitle={
-                  detail?.writes
-                    ? 'Nothing is sent or changed unless you choose “Run for real”'
-                    : 'Test this step'
-                }
-                sampleInputs={track.sampleInputs}
-                onTest={test}
-              />
-            )}
             {track.isTestable && (
               <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`Actions for ${label}`} />}>
                 <MenuItem icon={MessageSquare} onSelect={() => onAskAboutStep(step)}>
@@ -191,6 +177,20 @@ function StepRow({ step, index, planSteps, track, onAskAboutStep, onAlternatives
                 )}
               </Menu>
             )}
+            {row && track.isTestable && <InlineFixButton step={row} track={track} />}
+            {row && (
+              <TestButton
+                testing={testing}
+                disabledReason={disabledReason}
+                primaryTitle={
+                  detail?.writes
+                    ? 'Nothing is sent or changed unless you choose “Run for real”'
+                    : 'Test this step'
+                }
+                sampleInputs={track.sampleInputs}
+                onTest={test}
+              />
+            )}
           </div>
         </div>
         {!row && <p className="text-ui text-ink-2">{detail?.instructions ?? detail?.rationale}</p>}
@@ -199,9 +199,19 @@ function StepRow({ step, index, planSteps, track, onAskAboutStep, onAlternatives
           <div className="flex flex-wrap items-center gap-2 text-ui">
             <p className="min-w-0 text-failed-ink wrap-anywhere">{failure.message}</p>
             {repairEventId && track.isTestable && (
-              <Button size="sm" disabled={testing} onClick={() => track.onAcceptRepair(key, repairEventId)}>
-                Accept repair
-              </Button>
+              <>
+                <Button size="sm" disabled={testing} onClick={() => track.onAcceptRepair(key, repairEventId)}>
+                  Accept repair
+                </Button>
+                <Button
+                  variant="quiet"
+                  size="sm"
+                  disabled={testing}
+                  onClick={() => track.onDeclineRepair(key, repairEventId)}
+                >
+                  Decline
+                </Button>
+              </>
             )}
           </div>
         )}

@@ -45,6 +45,7 @@ export const trackWith = (more: Partial<JobStepTrack> = {}): JobStepTrack => ({
   onTestGraphPrefix: vi.fn(),
   onAcknowledgeSkip: vi.fn(),
   onAcceptRepair: vi.fn(),
+  onDeclineRepair: vi.fn(),
   onFixInChat: vi.fn(),
   onFixStepFailure: vi.fn(),
   onAlternativeApplied: vi.fn(),

@@ -88,7 +88,7 @@ function ScheduleDialog({ authoring, requirements, onClose }: ScheduleDialogProp
       open
       onOpenChange={onClose}
       title="Schedule and result"
-      description="Nothing runs before you save the workflow. After a change, its steps need another test."
+      description="Nothing runs before you save the workflow. If the result goes elsewhere, its steps need another test."
       actions={
         <>
           <Button

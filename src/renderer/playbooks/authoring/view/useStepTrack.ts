@@ -98,6 +98,8 @@ export function useStepTrack(authoring: Authoring, given: Given) {
       ),
     onAcceptRepair: (stepId, repairEventId) =>
       void whileTesting(stepId, () => handleAcceptRepair(stepId, repairEventId)),
+    onDeclineRepair: (stepId, repairEventId) =>
+      edit(procedures.rejectRepair.mutate({ ...ids, stepId, repairEventId, expectedRevision })),
     onAcknowledgeSkip: (stepId) =>
       edit(
         procedures.acknowledgeSkip
