@@ -5,10 +5,10 @@ import {
   SILENT_RUN_HEADLINE,
   SILENT_RUN_TEASER,
   type RunSummary,
+  SUMMARY_BLOCK,
 } from '#shared/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 
-const SUMMARY_BLOCK = /```[ \t]*runSummary\b([^]*?)```/gi;
 const SILENT_MARKER = /^\s*\{\s*"silent"\s*:\s*true\s*\}\s*$/;
 
 const isText = (value: unknown) => typeof value === 'string';

@@ -90,7 +90,7 @@ describe('suggestions', () => {
         { label: 'Pending runs', count: 1 },
         { label: 'Failed run', count: 1 },
       ],
-      actions: expect.arrayContaining([expect.objectContaining({ title: 'Run a playbook', badge: 1 })]),
+      actions: expect.arrayContaining([expect.objectContaining({ title: 'Run a workflow', badge: 1 })]),
     });
     addRun('completed', 1);
     expect(getHomePayload('w')).toMatchObject({ maturity: 'growing', attention: [{ label: 'Failed run' }] });
@@ -118,15 +118,15 @@ describe('suggestions', () => {
   it('what was clicked lately comes first', () => {
     addPlaybook();
     upsertSetting('w', 'suggestion_clicks', '{broken');
-    for (const text of ['Search workspace', 'Run a playbook', 'Search workspace'])
+    for (const text of ['Search workspace', 'Run a workflow', 'Search workspace'])
       trackClick('x', 'action', 'w', text);
-    expect(titles().slice(0, 3)).toEqual(['Search workspace', 'Run a playbook', 'Draft a document']);
+    expect(titles().slice(0, 3)).toEqual(['Search workspace', 'Run a workflow', 'Draft a document']);
     for (let i = 0; i < 48; i++) trackClick('x', 'general', 'w');
     expect(loadRecentClicks('w')).toHaveLength(50);
-    expect(titles()[0]).toBe('Run a playbook');
+    expect(titles()[0]).toBe('Run a workflow');
     vi.setSystemTime(Date.now() + 31 * DAY);
     expect(titles()[0]).toBe('Draft a document');
-    expect(['Create an agent', 'Review todos', 'Start a new workflow'].map(inferCategory)).toEqual([
+    expect(['Create an agent', 'Review to-dos', 'Start a new workflow'].map(inferCategory)).toEqual([
       'agents',
       'general',
       'run',

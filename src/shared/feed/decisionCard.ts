@@ -7,6 +7,10 @@ export type DecisionResolver =
   /** `seen` names what the card showed, so that nothing else is approved. */
   | { via: 'runs.approve'; runId: string; stepId: string; approved: boolean; seen?: string }
   | { via: 'runs.advanceStep'; runId: string; stepId: string }
+  /** These three go on in front of the owner: the run asks where it needs a yes. */
+  | { via: 'runs.retryStep'; runId: string }
+  | { via: 'runs.resume'; runId: string }
+  | { via: 'runs.startAgain'; runId: string }
   /** An empty answer is for the owner to type. */
   | { via: 'runs.provideInput'; runId: string; inputId: string; answer: string }
   /** As `runs.provideInput`, of a chat whose turn waits. */
@@ -59,6 +63,10 @@ export interface DecisionCard {
   /** One of the sender's mails waits for the owner. */
   roomNeedsYou?: boolean;
   mailSender?: { programId: string; senderKey: string };
+  /** Its room takes it for a possible fraud. */
+  isDoubtful?: boolean;
+  /** Since when its room knows that it must not wait. */
+  urgentSince?: string | undefined;
   /** How the ranking judged it for this reader. */
   curatorTier?: FeedBand;
   recommendedActionId?: string;

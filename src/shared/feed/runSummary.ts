@@ -20,3 +20,10 @@ export type RunSummary = z.infer<typeof RunSummarySchema>;
 
 export const SILENT_RUN_HEADLINE = 'Nothing new';
 export const SILENT_RUN_TEASER = 'This run found nothing new or changed.';
+
+/** In an agent's answer: what it has written for Home's card. */
+export const SUMMARY_BLOCK = /```[ \t]*runSummary\b([^]*?)```/gi;
+
+/** The words around it, also while it is still being written. */
+export const besideSummary = (text: string): string =>
+  text.replaceAll(SUMMARY_BLOCK, '').replace(/```[ \t]*runSummary\b[^]*$/i, '');

@@ -51,15 +51,17 @@ export const countWaitingAgents = (cards: readonly DecisionCard[]): number =>
 /** Below all work and news that Home shows. */
 const SETUP_HOME_SCORE = 25;
 
-type ScoredCard = Pick<DecisionCard, 'kind' | 'rank' | 'curatorTier' | 'roomNeedsYou'>;
+type ScoredCard = Pick<DecisionCard, 'kind' | 'rank' | 'curatorTier' | 'roomNeedsYou' | 'isDoubtful'>;
 
-export function decisionCardHomeScore({ kind, rank, curatorTier, roomNeedsYou }: ScoredCard): number {
+export function decisionCardHomeScore(card: ScoredCard): number {
+  const { kind, rank, curatorTier, roomNeedsYou, isDoubtful } = card;
   const isContext = curatorTier === 'context' || curatorTier === 'low';
   if (kind === 'scan_result') return RANK_TIER_ANCHOR[isContext ? 'context' : 'worth_knowing'];
   const base = decisionHomeScore(rank);
   const place = base - DECISION_HOME_SCORE[decisionRankBucket(rank)];
   if (kind === 'setup' && decisionRankBucket(rank) === 'normal') return SETUP_HOME_SCORE + place / NUDGE;
   if (decisionIsCritical(rank)) return base;
+  if (isDoubtful) return RANK_TIER_ANCHOR.context + place;
   // Nobody has judged yet whether a stranger wants to cheat: customers whose mail was judged stand above.
   if (!curatorTier) return kind === 'mail_sender' ? RANK_TIER_ANCHOR.worth_knowing - NUDGE + place : base;
   const tier = isContext ? (roomNeedsYou ? 'worth_knowing' : 'context') : curatorTier;

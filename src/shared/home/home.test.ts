@@ -119,6 +119,12 @@ describe('the score of what waits', () => {
       61,
       64.9,
     ],
+    [
+      'a sender who may cheat, whatever was thought of him before',
+      { kind: 'mail_sender', rank: 3000, curatorTier: 'needs_you', roomNeedsYou: true, isDoubtful: true },
+      40,
+      44,
+    ],
     ['an overdue task judged low', { kind: 'todo', rank: 0, curatorTier: 'low' }, 95, 100],
   ] as const)('%s', (_, card, least, most) => {
     const score = decisionCardHomeScore(card);

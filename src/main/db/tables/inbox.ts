@@ -4,6 +4,13 @@ import { flag, jsonList, jsonRecord, time } from './columns.ts';
 
 type Json = Record<string, unknown>;
 
+/** Something that the room has said in its conversation, in the words of that moment. */
+interface InboxReport {
+  about: 'start' | 'first_run' | 'news';
+  at: string;
+  text: string;
+}
+
 /** A Gmail mailbox that a room watches. A room has one whose `retiredAt` is null. */
 export const inboxMailboxes = sqliteTable(
   'inbox_mailboxes',
@@ -36,6 +43,7 @@ export const inboxMailboxes = sqliteTable(
     firstRunDoneAt: time('first_run_done_at'),
     unreadInGmail: integer('unread_in_gmail'),
     unreadCountedAt: time('unread_counted_at'),
+    told: jsonList<InboxReport>('told_json').notNull().default([]),
     retiredAt: time('retired_at'),
     createdAt: time('created_at').notNull(),
     updatedAt: time('updated_at').notNull(),

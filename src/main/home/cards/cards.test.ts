@@ -178,6 +178,17 @@ describe('how the ranking judges what waits', () => {
     expect(pendingDecisionSnapshot(W)?.candidates).toEqual([]);
   });
 
+  it.each([
+    ['known, and nothing has happened since', 'decision:priya', undefined, 'worth_knowing'],
+    ['known, and judged since', 'decision:priya', '2026-03-02T08:00:00.000Z', 'worth_knowing'],
+    ['known, and in need of help', 'decision:priya', '2026-03-02T10:00:00.000Z', 'needs_you'],
+    ['unknown, and loud', 'decision:other', '2026-03-02T10:00:00.000Z', undefined],
+  ])('before the next pass, a sender who is %s', (_, judged, urgentSince, tier) => {
+    writeDecisionVerdicts(W, new Map([[judged, 'worth_knowing']]), '2026-03-02T09:00:00.000Z');
+    const sender = card('priya', { kind: 'mail_sender', urgentSince });
+    expect(applyDecisionVerdicts(W, [sender])[0]?.curatorTier).toBe(tier);
+  });
+
   it('keeps a verdict for the card, but never on what presses or stands still', () => {
     const cards = [
       card('a'),

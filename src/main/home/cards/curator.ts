@@ -25,6 +25,8 @@ export interface CuratorCandidate {
   statusChip: string | null;
   detail: string;
   programId: string | null;
+  /** The feed's card about the same thing. */
+  relatedFeedItemId: string | null;
   priorImportance: number;
   ageHours: number;
 }
@@ -44,10 +46,14 @@ const judged = new Map<string, string>();
  */
 const NEVER_RANKED: ReadonlySet<DecisionCardKind> = new Set(['blocked', 'work_held', 'setup']);
 
-/** What is due stands first whatever the ranking says. */
+/** What is due stands first whatever the ranking says, and what may be a fraud stands last. */
 const rankableDecisions = (cards: readonly DecisionCard[]): DecisionCard[] =>
   cards.filter(
-    (card) => !NEVER_RANKED.has(card.kind) && !isAgentWaiting(card) && !decisionIsCritical(card.rank),
+    (card) =>
+      !card.isDoubtful &&
+      !NEVER_RANKED.has(card.kind) &&
+      !isAgentWaiting(card) &&
+      !decisionIsCritical(card.rank),
   );
 
 const candidateOf = (card: DecisionCard): CuratorCandidate => ({
@@ -55,8 +61,14 @@ const candidateOf = (card: DecisionCard): CuratorCandidate => ({
   kind: card.kind,
   title: card.title,
   statusChip: card.statusChip,
-  detail: [card.meta, card.what].filter(Boolean).join(' · ').slice(0, DECISION_DETAIL_CHARS).toWellFormed(),
+  // How many mails a sender has written changes with each newsletter, and weighs nothing.
+  detail: [!card.mailSender && card.meta, card.what]
+    .filter(Boolean)
+    .join(' · ')
+    .slice(0, DECISION_DETAIL_CHARS)
+    .toWellFormed(),
   programId: card.programId ?? null,
+  relatedFeedItemId: card.relatedFeedItemId ?? null,
   priorImportance: Math.round(decisionHomeScore(card.rank)),
   ageHours: Math.round(card.ageMs / HOUR_MS),
 });
@@ -80,12 +92,17 @@ export function markDecisionPassCompleted(workspaceId: string, signature: string
   judged.set(workspaceId, signature);
 }
 
-export function readDecisionVerdicts(workspaceId: string, keys: readonly string[]): Map<string, FeedBand> {
-  const { cardKey, tier } = homeCardVerdicts;
-  const verdicts = new Map<string, FeedBand>();
+interface Verdict {
+  tier: FeedBand;
+  rankedAt: string;
+}
+
+function readDecisionVerdicts(workspaceId: string, keys: readonly string[]): Map<string, Verdict> {
+  const { cardKey, tier, rankedAt } = homeCardVerdicts;
+  const verdicts = new Map<string, Verdict>();
   for (let from = 0; from < keys.length; from += KEYS_AT_ONCE) {
     const rows = getDb()
-      .select({ cardKey, tier })
+      .select({ cardKey, tier, rankedAt })
       .from(homeCardVerdicts)
       .where(
         and(
@@ -94,14 +111,18 @@ export function readDecisionVerdicts(workspaceId: string, keys: readonly string[
         ),
       )
       .all();
-    for (const row of rows) verdicts.set(row.cardKey, row.tier);
+    for (const row of rows) verdicts.set(row.cardKey, row);
   }
   return verdicts;
 }
 
-export function writeDecisionVerdicts(workspaceId: string, verdicts: ReadonlyMap<string, FeedBand>): void {
+/** `rankedAt`: when the ranking was told of the cards. */
+export function writeDecisionVerdicts(
+  workspaceId: string,
+  verdicts: ReadonlyMap<string, FeedBand>,
+  rankedAt = timestamp(),
+): void {
   if (verdicts.size === 0) return;
-  const rankedAt = timestamp();
   const { cardKey, tier: stored } = homeCardVerdicts;
   getDb().transaction((db) => {
     for (const [key, tier] of verdicts) {
@@ -122,7 +143,10 @@ export function applyDecisionVerdicts(workspaceId: string, cards: DecisionCard[]
   const keys = new Map(rankableDecisions(cards).map((card) => [card, homeDecisionCardKey(card)]));
   const verdicts = readDecisionVerdicts(workspaceId, [...keys.values()]);
   return cards.map((card) => {
-    const curatorTier = verdicts.get(keys.get(card) ?? '');
-    return curatorTier ? { ...card, curatorTier } : card;
+    const verdict = verdicts.get(keys.get(card) ?? '');
+    if (!verdict) return card;
+    // When something has happened to somebody who is known, no new ranking is needed to see it.
+    const isNews = card.urgentSince !== undefined && card.urgentSince > verdict.rankedAt;
+    return { ...card, curatorTier: isNews ? 'needs_you' : verdict.tier };
   });
 }

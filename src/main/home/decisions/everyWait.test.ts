@@ -133,7 +133,12 @@ it.each<[string, () => unknown, object]>([
   [
     'a run that must be resumed by hand',
     () => addRun('run', 'job', -9999, { status: 'interrupted', error: 'Resume it manually to continue.' }),
-    { kind: 'run_failed', title: 'job was interrupted', href: '/jobs/job/runs/run' },
+    {
+      kind: 'run_failed',
+      title: 'job was interrupted',
+      href: '/jobs/job/runs/run',
+      actions: [{ label: 'Run again', resolves: { via: 'runs.startAgain', runId: 'run' } }, { id: 'open' }],
+    },
   ],
   [
     'a question in a chat',
@@ -374,7 +379,15 @@ it.each<[string, () => unknown, object]>([
       addRun('run', 'Digest', 5, { ...ending, error: '"gmail_send" was held back' });
       addRun('newest', 'Digest', 9);
     },
-    { kind: 'escalation', statusChip: 'Held back', href: '/jobs/Digest/runs/run' },
+    {
+      kind: 'escalation',
+      statusChip: 'Held back',
+      href: '/jobs/Digest/runs/run',
+      actions: [
+        { label: 'Retry this run', resolves: { via: 'runs.retryStep', runId: 'run' } },
+        { id: 'runs' },
+      ],
+    },
   ],
   [
     'a sender whose mail needs the owner',

@@ -17,7 +17,7 @@ import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
 import { FAILURE_CAUSE_INPUT_KEY, RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
-import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
+import { HELD_BACK_INPUT_KEY, isOutdatedRun } from '#shared/schemas/runStatus.ts';
 import { programForRun } from './cardRooms.ts';
 import { runHref } from './gateCards.ts';
 import { pausedJobs, type PausedJob } from './pausedJobs.ts';
@@ -260,24 +260,39 @@ function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCar
     statusChip: 'Held back',
     what: reasonOf(run),
   } as const;
-  if (count === 1 || !run.playbookId) return cardOf(run, now, told);
   const href = `/jobs/${encodeURIComponent(run.playbookId)}`;
-  const seeAll: DecisionAction = {
-    id: 'runs',
-    label: 'See them all',
-    tone: 'primary',
-    resolves: { via: 'navigate', href },
-  };
-  return cardOf(run, now, { ...told, actions: [seeAll, seeRun(runHref(run), 'ghost')] });
+  const others: DecisionAction =
+    count === 1 || !run.playbookId
+      ? seeRun(runHref(run), 'ghost')
+      : { id: 'runs', label: 'See them all', tone: 'ghost', resolves: { via: 'navigate', href } };
+  // What a room may do by itself is settled in that room.
+  if (run.roomId) return cardOf(run, now, { ...told, actions: [{ ...others, tone: 'primary' }] });
+  const retry = goOn('Retry this run', { via: 'runs.retryStep', runId: run.id });
+  return cardOf(run, now, { ...told, actions: [retry, others] });
 }
 
-const setAsideCard = (run: StoppedRun, now: number) =>
-  cardOf(run, now, {
+const goOn = (label: string, resolves: DecisionAction['resolves']): DecisionAction => ({
+  id: 'go_on',
+  label,
+  tone: 'primary',
+  resolves,
+});
+
+function setAsideCard(run: StoppedRun, now: number): DecisionCard {
+  const { id: runId } = run;
+  const next =
+    run.playbookId && isOutdatedRun(run, now)
+      ? goOn('Run again', { via: 'runs.startAgain', runId })
+      : goOn('Resume', { via: 'runs.resume', runId });
+  return cardOf(run, now, {
     kind: 'run_failed',
     title: `${nameOf(run)} ${run.status === 'paused' ? 'is paused' : 'was interrupted'}`,
     statusChip: run.status === 'paused' ? 'Paused' : 'Interrupted',
     what: reasonOf(run),
+    // A room goes on with its own work.
+    ...(!run.roomId && { actions: [next, seeRun(runHref(run), 'ghost')] }),
   });
+}
 
 /** Runs of packs whose finds never became cards. */
 function unfiledCards(workspaceId: string, since: string, now: number): DecisionCard[] {

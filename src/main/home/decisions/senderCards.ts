@@ -12,6 +12,7 @@ import { homeSenderLines, type ProgramDefinition, type SenderCardView } from '#s
 /** Enough for a sender's subjects with their summaries. */
 const SENDER_WHAT_CHARS = 600;
 const NOTHING_WAITS = 500;
+const UNPROVEN = 'Gmail could not prove who sent it';
 
 export const senderCards = (workspaceId: string, now: number): DecisionCard[] =>
   listRoomRows(workspaceId).flatMap(({ programId }) => {
@@ -43,11 +44,18 @@ export function senderHomeDecisionCards(
     const lines = homeSenderLines(sender);
     if (lines.length === 0) return [];
     const waiting = lines.filter(({ needsYou }) => needsYou).length;
+    const isDoubtful = lines.every((line) => line.isDoubtful);
+    const urgentSince = lines
+      .flatMap((line) => line.urgentSince ?? [])
+      .toSorted()
+      .at(-1);
     const cardId = lines.find((line) => line.cardId)?.cardId;
     const href = cardId ? `${route}?result=${encodeURIComponent(cardId)}` : `${route}?wall=queue`;
     const what = [
       summary,
-      ...lines.map((line) => [line.title, line.summary?.trim()].filter(Boolean).join(': ')),
+      ...lines.map(({ title, summary: point, isUnproven }) =>
+        [title, point?.trim(), isUnproven && UNPROVEN].filter(Boolean).join(': '),
+      ),
     ]
       .filter(Boolean)
       .join(' · ')
@@ -79,6 +87,8 @@ export function senderHomeDecisionCards(
         relatedFeedItemId: null,
         roomNeedsYou: waiting > 0,
         mailSender: { programId, senderKey },
+        isDoubtful,
+        urgentSince,
         teammate: null,
       },
     ];

@@ -39,11 +39,15 @@ const JUDGED_KEPT = 20;
 export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequest): Promise<number> {
   const { batchSize, mode } = feedRankConfig();
   const { profile, hasProfileText, promptBlock } = buildReaderContext(workspaceId);
-  const batch = readBatch(workspaceId, batchSize);
+  const read = readBatch(workspaceId, batchSize);
   const snapshot = getHomeFlag(workspaceId, 'home.curator') && pendingDecisionSnapshot(workspaceId);
-  const waiting = snapshot ? mostImportant(snapshot.candidates, MAX_CANDIDATES - batch.length) : [];
-  if (batch.length === 0 && waiting.length === 0) return 0;
-  if (batch.length === batchSize) {
+  const waiting = snapshot ? mostImportant(snapshot.candidates, MAX_CANDIDATES - read.length) : [];
+  if (read.length === 0 && waiting.length === 0) return 0;
+  // What the owner can decide stands in the feed too: it is judged once, for both.
+  const decisionOf = new Map(waiting.map(({ relatedFeedItemId }, place) => [relatedFeedItemId, place]));
+  const batch = read.filter(({ id }) => !decisionOf.has(id));
+  const twins = read.filter(({ id }) => decisionOf.has(id));
+  if (read.length === batchSize) {
     const active = rowCount(feedItems, isActiveIn(workspaceId));
     const counts = { batch: batchSize, tail: active - batchSize };
     log.info({ workspaceId, ...counts }, 'rankFeed: active set exceeds batch — tail keeps prior tier');
@@ -54,9 +58,10 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   const digest = () => digestOf(promptBlock, batch, candidates, decisions);
   let updated = 0;
   if (!onlyChanged || !judgedLately.get(workspaceId)?.includes(digest())) {
-    const runIds = new Set([...batch.flatMap(({ runId }) => runId ?? []), ...waitingRunIds(workspaceId)]);
+    const runIds = new Set([...read.flatMap(({ runId }) => runId ?? []), ...waitingRunIds(workspaceId)]);
     // Cards and questions repeat what a run has written.
     const isPrivate = isAnyRunPrivate([...runIds]);
+    const askedAt = timestamp();
     const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions], isPrivate);
     const judged = answer instanceof Map ? answer : undefined;
     const tiers = tiersFrom(answer, batch, profile);
@@ -65,12 +70,16 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
     });
     log.debug({ workspaceId, mode, hasProfileText, cards }, 'rankFeed decisions');
 
+    const verdictAt = (place: number) => judged?.get(batch.length + place);
     if (mode === 'tiered') {
-      const verdicts = waiting.map(({ key }, place) => [key, judged?.get(batch.length + place)] as const);
-      writeDecisionVerdicts(workspaceId, new Map(verdicts.filter(hasTier)));
+      const verdicts = waiting.map(({ key }, place) => [key, verdictAt(place)] as const);
+      writeDecisionVerdicts(workspaceId, new Map(verdicts.filter(hasTier)), askedAt);
       candidates.forEach((candidate, place) => (candidate.prevTier = tiers[place] ?? candidate.prevTier));
     }
-    updated = store(batch, mode === 'tiered' ? tiers : undefined);
+    const tiersOfTwins = judged
+      ? twins.map(({ id }) => verdictAt(decisionOf.get(id) ?? -1))
+      : tiersFrom(answer, twins, profile);
+    updated = store([...batch, ...twins], mode === 'tiered' ? [...tiers, ...tiersOfTwins] : undefined);
     if (judged) {
       const others = judgedLately.get(workspaceId)?.slice(1 - JUDGED_KEPT) ?? [];
       judgedLately.set(workspaceId, [...others, digest()]);
@@ -129,9 +138,9 @@ function digestOf(
  * Without tiers the scores stay. A card that was written anew while the model thought waits for the next pass.
  * Cards outside the batch are left alone: their rows hold megabytes, and others tell by `rankedAt` that one changed.
  */
-function store(batch: readonly FeedCard[], tiers: readonly FeedBand[] | undefined): number {
+function store(batch: readonly FeedCard[], tiers: readonly (FeedBand | undefined)[] = []): number {
   const judged = batch.map(({ id, headline, teaser, importance }, place) => {
-    const tier = tiers?.[place];
+    const tier = tiers[place];
     return { id, headline, teaser, importance, score: tier ? tierToAnchor(tier) : null };
   });
   const { changes } = getDb().run(sql`

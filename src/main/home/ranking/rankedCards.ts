@@ -2,13 +2,7 @@
 import { and, eq, gte, inArray, not, sql, type SQL } from 'drizzle-orm';
 import { feedItems, getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { anchorToTier, type FeedBand } from '#shared/feed/index.ts';
-import {
-  getHomeFeedDismissalSelection,
-  isActiveIn,
-  isOneOf,
-  maintenanceFeedItemIds,
-  recordProducerNarrationIds,
-} from '../list/hiddenFeedItems.ts';
+import { hiddenFeedItemIds, isActiveIn, isOneOf } from '../list/hiddenFeedItems.ts';
 import type { FeedCandidate } from './askRanker.ts';
 
 const HOUR_MS = 3_600_000;
@@ -39,14 +33,10 @@ const columns = {
 
 /**
  * What nobody has judged yet, and then the first cards of Home: else a new one would never pass those that have their
- * place. Without what nobody is shown. Their payloads stay unread.
+ * place. Without what Home does not show, or shows as something that waits. Their payloads stay unread.
  */
 export function readBatch(workspaceId: string, size: number) {
-  const hidden = [
-    ...getHomeFeedDismissalSelection(workspaceId),
-    ...maintenanceFeedItemIds(workspaceId),
-    ...recordProducerNarrationIds(workspaceId),
-  ];
+  const hidden = [...hiddenFeedItemIds(workspaceId, 'home')];
   const read = (limit: number, without: readonly string[], condition: SQL | undefined, ...order: SQL[]) =>
     getDb()
       .select(columns)

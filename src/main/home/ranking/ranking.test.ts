@@ -13,6 +13,8 @@ import { dismissFeedItem } from '#main/feed/index.ts';
 import { upsertUserProfile } from '#main/knowledge/index.ts';
 import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
+import { saveProgramCharterAsOwner } from '#main/rooms/index.ts';
 import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -111,6 +113,15 @@ describe('a pass', () => {
       { cardKey: 'decision:call', tier: 'context' },
     ]);
     expect(getDb().select().from(llmUsage).all()).toMatchObject([{ usageType: 'feed_rank', workspaceId }]);
+  });
+
+  it('judges what the owner can decide once, also for its card in the feed', async () => {
+    const [bid, news] = [addCard({ importance: 60 }), addCard({ importance: 60 })];
+    noteDecisionCandidates(workspaceId, [{ ...todo('bid'), relatedFeedItemId: bid }]);
+    replyWith([0, 'low'], [1, 'needs_you']);
+    expect(await rankFeed({ workspaceId })).toBe(2);
+    expect(told().map(({ headline }) => headline)).toEqual([news, 'bid']);
+    expect([bid, news].map(scoreOf)).toEqual([90, 15]);
   });
 
   it('leaves what waits for the owner alone when they want no curator', async () => {
@@ -310,6 +321,7 @@ describe('the reader', () => {
       priorities: ['rfp', 'custom:Fewer late jobs', ' '],
       profileText: 'We make signs.',
     });
+    saveProgramCharterAsOwner({ ...addRoom({ workspaceId }), goalText: 'No customer\nwaits.' });
     addCard();
     replyWith([0, 'low']);
     await rankFeed({ workspaceId });
@@ -319,6 +331,7 @@ describe('the reader', () => {
 About the reader: We make signs.
 Role: owner @ Nordlicht Signs
 Stated priorities: Government contracts; Fewer late jobs
+What they want of their rooms: No customer waits.
 Reading habits: No strong preferences yet — rank by business urgency.
 `).slice(1, -1),
     );

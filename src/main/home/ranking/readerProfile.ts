@@ -3,6 +3,7 @@ import { and, eq, gte } from 'drizzle-orm';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { feedRankConfig } from '#main/feed/index.ts';
 import { getMemoryProfile, getUserProfile } from '#main/knowledge/index.ts';
+import { getProgramCharter, listRoomRows } from '#main/rooms/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { priorityLabel } from '#shared/onboarding/catalog.ts';
 
@@ -12,6 +13,7 @@ const WEIGHTS = { min: 0.35, max: 1.5, liked: 1.1, ignored: 0.75 };
 const NAMED_TOPICS = 4;
 const NAMED_PRIORITIES = 6;
 const MAX_ABOUT_CHARS = 1500;
+const MAX_GOAL_CHARS = 200;
 
 export interface TopicHabit {
   topic: string;
@@ -130,10 +132,15 @@ export function buildReaderContext(workspaceId: string): ReaderContext {
     .flatMap((id) => textOf(priorityLabel(id)) ?? [])
     .slice(0, NAMED_PRIORITIES)
     .join('; ');
+  const wishes = listRoomRows(workspaceId)
+    .flatMap(({ programId }) => textOf(getProgramCharter(workspaceId, programId).goalText) ?? [])
+    .slice(0, NAMED_PRIORITIES)
+    .map((goal) => goal.slice(0, MAX_GOAL_CHARS).toWellFormed().replace(/\s+/g, ' '));
   const promptBlock = [
     about && `About the reader: ${about.slice(0, MAX_ABOUT_CHARS).toWellFormed()}`,
     role && `Role: ${role}`,
     priorities && `Stated priorities: ${priorities}`,
+    wishes.length > 0 && `What they want of their rooms: ${wishes.join(' / ')}`,
     `Reading habits: ${profile.promptBlurb}`,
   ]
     .filter(Boolean)

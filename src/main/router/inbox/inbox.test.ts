@@ -371,6 +371,9 @@ describe('a sender’s summary', () => {
 
 it('starts no check when a room that is still being set up, or paused, is only opened', async () => {
   setProgramFlag(WORKSPACE, 'programs.roomSetupInterview', true);
+  // The window asks for the check and for the interview at once.
+  await inbox.check({ kind: 'open' });
+  expect(isInboxKickRunning(WORKSPACE)).toBe(false);
   markRoomSetupInterview(WORKSPACE, INBOX_PROGRAM_ID, 'startedAt');
   await inbox.check({ kind: 'open' });
   expect(isInboxKickRunning(WORKSPACE)).toBe(false);

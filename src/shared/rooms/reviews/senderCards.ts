@@ -75,6 +75,12 @@ export interface SenderLine {
   note?: string | null;
   cardRevision?: number | null;
   facets?: SenderLineFacets;
+  /** It may be a fraud. */
+  isDoubtful?: boolean;
+  /** Gmail could not prove that it comes from its sender. */
+  isUnproven?: boolean;
+  /** Since when it is known that it must not wait. */
+  urgentSince?: string | null;
 }
 
 export interface MarkReadTarget {

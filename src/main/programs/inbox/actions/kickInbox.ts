@@ -1,5 +1,5 @@
 import { createLogger } from '#main/log/index.ts';
-import { isProgramPaused, roomSetupInterviewRunning } from '#main/rooms/index.ts';
+import { isProgramPaused, isRoomSetupAhead } from '#main/rooms/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { beginInboxKick, type InboxKick } from '../common.ts';
 import { runInboxCycle, runInboxReviewNext } from '../jobs/cycle.ts';
@@ -10,8 +10,7 @@ const log = createLogger('inbox');
 export function kickInbox(workspaceId: string, kind: InboxKick): void {
   // To look into a room that is paused, or still being set up, is no word to read mail and spend money.
   const isHeld = () =>
-    isProgramPaused(workspaceId, INBOX_PROGRAM_ID) ||
-    roomSetupInterviewRunning(workspaceId, INBOX_PROGRAM_ID);
+    isProgramPaused(workspaceId, INBOX_PROGRAM_ID) || isRoomSetupAhead(workspaceId, INBOX_PROGRAM_ID);
   if (kind === 'open' && isHeld()) return;
   const end = beginInboxKick(workspaceId, kind);
   if (!end) return;

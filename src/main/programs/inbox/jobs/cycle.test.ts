@@ -26,6 +26,7 @@ import { rankInboxSender } from '../triage/ownerRules.ts';
 import { cardOf, check, useInbox } from './inbox.fixture.ts';
 import { pruneInboxLedger, purgeInboxConnection } from './retention.ts';
 import { SIGN_IN_PAUSE } from './runInboxSync.ts';
+import { inboxProgramWorkView } from '../views/workPanel.ts';
 import { runInboxShadowTick } from './timers.ts';
 
 useTestDatabase();
@@ -79,6 +80,25 @@ describe('a check', () => {
     await check();
     expect(cardOf(mail)).toMatchObject({ id: drafted.id, status: 'needs_review', draft: drafted.draft });
     await expectSettled();
+  });
+
+  it('says what it has found, and lets stand what it said', async () => {
+    const said = () => {
+      const { firstRun, news } = inboxProgramWorkView(WORKSPACE);
+      return [firstRun.message, ...news.map(({ text }) => text)];
+    };
+    const first = receive();
+    await check();
+    const whole = 'Reviewed all 1 unread email: 1 needs you.';
+    expect(said()).toEqual([whole]);
+
+    receive({ from: 'Bo Lind <bo@lind.example>', subject: 'Broken sign' });
+    receive({ subject: 'Verify now', text: 'Confirm your password.' });
+    receive({ subject: 'Thanks', text: 'All is well.' });
+    await check({ trigger: 'schedule' });
+    markRead(first);
+    await check({ trigger: 'schedule' });
+    expect(said()).toEqual([whole, '1 new email needs you:\n• Broken sign']);
   });
 
   it('puts all of a first inbox on Work, and drafts nothing for a suspicious mail', async () => {

@@ -18,6 +18,7 @@ import { runInboxTriage, type InboxTriageOutcome } from '../triage/runInboxTriag
 import { runInboxTopicFill } from '../triage/topicFill.ts';
 import { verifiedConnectionId } from '../views/connection.ts';
 import { noteInboxFirstRunDone, refreshInboxUnreadCount, rowsWaitingToSort } from '../views/firstRunMarks.ts';
+import { reportInboxCheck } from '../views/reports.ts';
 import { recordFailure, runInboxSync, workerId, type InboxTrigger } from './runInboxSync.ts';
 
 const log = createLogger('inbox');
@@ -140,6 +141,7 @@ export async function runInboxCycle(
   input: InboxDeps & { workspaceId: string; trigger: InboxTrigger; reviewMore?: boolean },
 ): Promise<ProgramCycleSummary> {
   const { workspaceId, trigger, transport = gmailInboxTransport } = input;
+  const since = timestamp();
   const before = activeMailbox(workspaceId);
   if (before) settleUnsubscribedLines(before.id);
   const isFresh =
@@ -166,6 +168,10 @@ export async function runInboxCycle(
     trigger !== 'open' || (hasCards && (firstRunUnsorted(mailbox) || rowsWaitingToSort(mailbox.id) > 0));
   const job = isSorting ? await runInboxTriageJob(workspaceId, input) : null;
   if (job) noteInboxFirstRunDone(workspaceId);
+  if (job?.ran && hasCards) {
+    const report = async () => reportInboxCheck(workspaceId, { since, isReview: input.reviewMore === true });
+    await orLogged(report(), 'The room could not say what a check has found');
+  }
   const placement = isSorting ? null : await placeWithoutModel(workspaceId, transport);
   const fills = hasCards ? await fillIn(workspaceId, input) : {};
   const counts = { ...sync.counts, ...countsOfJob(job), ...prefixed('placed', placement), ...fills };

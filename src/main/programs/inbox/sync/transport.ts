@@ -55,6 +55,8 @@ const excerptSchema = orMissing(
     attachments: gmailSnapshotSchema.shape.attachments,
     facts: gmailFactsSchema,
     replyAddressOk: z.boolean(),
+    /** Who it says it comes from, and what Gmail found out about that. */
+    senderHeaders: messageSchema.shape.headers.optional(),
     links: z.array(z.object({ url: z.string(), text: z.string() })).optional(),
   }),
 );

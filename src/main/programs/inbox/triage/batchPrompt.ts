@@ -83,6 +83,7 @@ export function buildInboxTriageUserPrompt(
       noteToSelf: isNoteRow(row),
       subject: promptSubject(row),
       received: row.receivedAt,
+      senderUnproven: row.factsJson?.senderUnproven === true || undefined,
       facts: promptFacts(row.factsJson),
       replyAddressOk: row.replyAddressOk,
       text: row.excerpt ?? '',

@@ -4,6 +4,7 @@ import { gmailStateFromLabels, INBOX_EXCERPT_PARALLEL, isLiveGmailState } from '
 import { observeDeleted, observeGmail } from '../ledger/observations.ts';
 import { inChunks, mine, updateRows, type InboxMailbox, type InboxRow } from '../ledger/rows.ts';
 import { recordExcerptFailure, releaseTriageRow } from '../ledger/triageRows.ts';
+import { isSenderProven } from '../original/signedBy.ts';
 import { failureText, isSignInError, type InboxTransport } from '../sync/transport.ts';
 
 const ATTACHMENTS_NAMED = 5;
@@ -37,10 +38,16 @@ function excerptText({ body, attachments }: Excerpt): string {
 
 /** Null when the row is no longer the worker's. */
 function storeExcerpt({ mailbox, worker }: ExcerptReader, row: InboxRow, excerpt: Excerpt): InboxRow | null {
-  const { facts, labels, links, replyAddressOk } = excerpt;
+  const { facts, labels, links, replyAddressOk, senderHeaders: headers } = excerpt;
   // Anybody can put the owner's address on a mail. Only Gmail can label it as sent.
   const noteToSelf = row.senderAddress === mailbox.account && labels.includes('SENT');
-  const factsJson = { ...facts, noteToSelf, ...(links && { links }) };
+  const senderUnproven = !labels.includes('SENT') && headers !== undefined && !isSenderProven({ headers });
+  const factsJson = {
+    ...facts,
+    noteToSelf,
+    ...(links && { links }),
+    ...(senderUnproven && { senderUnproven }),
+  };
   const columns = { excerpt: excerptText(excerpt), factsJson, replyAddressOk };
   return updateRows(mine(row.id, worker), columns, timestamp()) > 0 ? { ...row, ...columns } : null;
 }

@@ -12,7 +12,7 @@ import {
 import { INBOX_PACKAGE_CARRIERS } from './nextSteps.ts';
 
 /** Stored with each answer. Raise it with every change of the sorting instructions. */
-export const INBOX_TRIAGE_PROMPT_VERSION = 2;
+export const INBOX_TRIAGE_PROMPT_VERSION = 3;
 
 const INBOX_TOPICS_MARKER = '# Inbox topics';
 const INBOX_NEXT_MARKER = '# Inbox next steps';
@@ -70,6 +70,7 @@ Then say in the title and summary what it attempts, as a warning. Do not pass on
 
 These members come from the application, not from the email's text:
 - "facts": "bulk" (sent to a list), "autoSubmitted" (sent by a machine), "categories" (Gmail's tabs), "latestFromUser" (the owner wrote last in the thread, so no reply is owed), "userRepliedAt" (the owner has written in this thread), "latestInboundAt", "calendarInvite" (REQUEST, CANCEL or REPLY). They are hints: a machine also sends the notice of a failed payment.
+- "senderUnproven": true when Gmail could not prove that the email comes from the address in "from". Much honest mail of small firms is like that. But with a sign-in, a payment, changed bank details or a colleague's or company's name it is a strong sign of fraud.
 - "replyAddressOk": false when the email has no plain address to reply to.
 - "noteToSelf": true when the owner wrote it to themselves. Its category is one of ${INBOX_NOTE_TO_SELF_CATEGORIES.join(', ')}. A to-do in it is the owner's own, and not suspicious.
 - "ownerRule" (this sender) and "ownerTopicRules": what the owner ranks higher ("raise") or lower ("lower"), perhaps with a "reason". Let them settle doubtful cases, and use a rule's topic word for word where it fits. They never hide a real request, bill or problem, and never make a suspicious email safe.

@@ -217,6 +217,7 @@ export function lineFor(entry: InboxWorkEntry, input: LineInput, sender: SenderS
   const { row, card } = entry;
   const controls = controlsOf(entry, input, sender);
   const { main } = controls;
+  const isUnproven = row.factsJson?.senderUnproven === true;
   const line: SenderLine = {
     sourceItemId: row.messageId,
     sourceMessageId: row.messageId,
@@ -233,6 +234,10 @@ export function lineFor(entry: InboxWorkEntry, input: LineInput, sender: SenderS
     note: noteOf(entry, input.now),
     needsYou: card !== null,
     facets: inboxLineFacets(entry, input.ranking),
+    isDoubtful: row.triage !== null && isSuspicious(row.triage),
+    isUnproven,
+    // Whoever borrows a customer's address does not rise with it.
+    urgentSince: card?.result.priority === 'high' && !isUnproven ? row.triagedAt : null,
     stage: stageOf(main, card !== null),
     menu: [],
     row: controls,

@@ -74,6 +74,16 @@ describe('Work', () => {
     expect(cardNamed('Notes to self')?.rankTarget).toBeNull();
   });
 
+  it('calls urgent at once only what comes from whom it says', () => {
+    const [known, borrowed] = [from('Priya'), from('Borrowed')].map((mail) =>
+      addCardRow(mail, { priority: 'high' }),
+    );
+    updateRows(theRow(borrowed?.id ?? ''), { factsJson: { senderUnproven: true } }, timestamp());
+    const urgentSince = (name: string) => cardNamed(name)?.lines[0]?.urgentSince;
+    expect(urgentSince('Priya')).toBe(known?.triagedAt);
+    expect(urgentSince('Borrowed')).toBeNull();
+  });
+
   it('leads with no step that has passed', () => {
     const next = {
       kind: 'calendar',
@@ -115,14 +125,19 @@ describe('the first run', () => {
     expect(panel().firstRun).toMatchObject({ phase, message });
   });
 
-  it('is told in the timeline as on the panel', () => {
-    updateMailbox(theMailbox().id, { ...done, unreadAtFirstRun: 10 });
+  it('is told in the timeline as on the panel, until it is over', () => {
+    const { id } = theMailbox();
+    updateMailbox(id, { lastTriageAt: at('10:00'), unreadAtFirstRun: 10, reviewedCount: 10 });
     addCardRow(from('Asking'));
     addCardRow(from('Closed'), { status: 'deferred' });
-    addLine(from('Usual'));
-    const { firstRun } = inboxProgramWorkView(WORKSPACE);
-    expect(firstRun).toMatchObject(panel().firstRun);
-    expect(firstRun.message).toContain(': 1 needs you.');
+    addRow();
+    const told = () => inboxProgramWorkView(WORKSPACE).firstRun;
+    expect(told()).toMatchObject(panel().firstRun);
+    expect(told().message).toContain(': 1 needs you.');
+    updateMailbox(id, { ...done, told: [{ about: 'first_run', at: at('10:00'), text: 'All done.' }] });
+    takeSyncLease(id, 'sync');
+    expect(panel().firstRun.phase).toBe('running');
+    expect(told()).toMatchObject({ phase: 'finished', message: 'All done.', finishedAt: at('10:00') });
   });
 
   it('counts as older only what the ledger lacks of the tabs that are read, and offers it while nothing runs', () => {

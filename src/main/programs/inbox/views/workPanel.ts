@@ -94,7 +94,17 @@ export function inboxProgramWorkView(workspaceId: string) {
       const needYou = mailbox ? countNeedYou(mailbox) : 0;
       const health = inboxLedgerHealth(workspaceId);
       const firstRun = firstRunOf(mailbox, needYou, health, inboxReadTabs(workspaceId));
-      return { ...firstRun, reviewMoreLabel: INBOX_REVIEW_MORE_LABEL };
+      const timeline = { ...firstRun, reviewMoreLabel: INBOX_REVIEW_MORE_LABEL };
+      if (!mailbox?.firstRunDoneAt) return timeline;
+      // What was said stays, though its numbers change with the mail, and new mail is sorted like the first.
+      const said = (about: 'start' | 'first_run') =>
+        mailbox.told.find((report) => report.about === about)?.text ?? null;
+      const { firstRunDoneAt: finishedAt } = mailbox;
+      const phase = 'finished' as const;
+      return { ...timeline, phase, finishedAt, startMessage: said('start'), message: said('first_run') };
+    },
+    get news() {
+      return activeMailbox(workspaceId)?.told.filter(({ about }) => about === 'news') ?? [];
     },
   };
 }

@@ -45,11 +45,12 @@ export type InboxWorkRow = ReturnType<typeof workRowOf>;
 
 function openRows(mailboxId: string, which?: SQL) {
   const { id: rowId, messageId, threadId, rfcMessageId, senderAddress, senderName, subject } = messages;
-  const { receivedAt, state, display, stateReason, claimLabel, resultId, remindAt, replyAddressOk } =
-    messages;
+  const { receivedAt, state, display, stateReason, stateChangedAt, triagedAt } = messages;
+  const { claimLabel, resultId, remindAt, replyAddressOk } = messages;
   const { gmailUnread, gmailInInbox, gmailGone, triageJson, factsJson, actionReceiptsJson } = messages;
   const mail = { rowId, messageId, threadId, rfcMessageId, senderAddress, senderName, subject, receivedAt };
-  const standing = { state, display, stateReason, claimLabel, resultId, remindAt, replyAddressOk };
+  const moved = { state, display, stateReason, stateChangedAt, triagedAt };
+  const standing = { ...moved, claimLabel, resultId, remindAt, replyAddressOk };
   const gmail = { gmailUnread, gmailInInbox, gmailGone };
   return getDb()
     .select({ ...mail, ...standing, ...gmail, triageJson, factsJson, actionReceiptsJson })

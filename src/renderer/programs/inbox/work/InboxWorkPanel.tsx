@@ -189,7 +189,7 @@ function Work({
         <div className="border-b border-line px-4 py-1">{offWork}</div>
       )}
       {/* Not on entering: the list may come to stand under a pointer that rests. */}
-      <div onPointerOver={() => panel.setPointedAt(true)} onPointerLeave={() => panel.setPointedAt(false)}>
+      <div onPointerMove={panel.pointAt} onPointerLeave={panel.pointAway}>
         <WorkSections
           {...{ list, inserts, renderSender }}
           isWanted={({ senderKey, lines }) =>

@@ -1,6 +1,6 @@
 import { Fragment, useDeferredValue, useEffect, useRef, useState, type ReactNode } from 'react';
 import { SenderSection } from '#renderer/cards/senders/SenderPieces.tsx';
-import { INBOX_FACET_NOT_SORTED as NOT_SORTED } from '#shared/inbox/views.ts';
+import { INBOX_FACET_NOT_SORTED } from '#shared/inbox/views.ts';
 import type { SenderCard } from '#shared/rooms/index.ts';
 import { NoteButton } from '../notes/InboxNotes.tsx';
 import type { NotePlace } from '../notes/workNote.ts';
@@ -12,6 +12,7 @@ const FIRST = 10;
 
 export const SECTION_TITLES: Record<WorkSection, string> = {
   needs: 'Needs you',
+  unsorted: INBOX_FACET_NOT_SORTED.label,
   handled: 'Handled',
   lower: 'Ranked lower',
 };
@@ -89,12 +90,9 @@ export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSect
         const mails = cards.flatMap(({ lines }) => lines);
         // A sender who needs the owner brings all its other mail along.
         const count = mails.filter(({ needsYou }) => needsYou || section !== 'needs').length;
-        // Right after the first look at a mailbox, nothing in it has been handled yet.
-        const isUnsorted = mails.every(({ facets }) => facets?.category.key === NOT_SORTED.key);
-        const title = section === 'handled' && isUnsorted ? NOT_SORTED.label : SECTION_TITLES[section];
         return (
           items.length > 0 && (
-            <SenderSection key={section} title={title} count={count}>
+            <SenderSection key={section} title={SECTION_TITLES[section]} count={count}>
               {items}
             </SenderSection>
           )

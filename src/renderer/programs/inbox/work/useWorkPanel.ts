@@ -23,6 +23,26 @@ const INBOX_WRITING_NOTE = 'Tavrin is writing the reply.';
 /** With these the owner is done with a mail, and with its open card. */
 const PUTS_AWAY = /^(?:mark_read|archive|done|not_for_me|unsubscribe|remind_|send_to_room:)/;
 
+/** So long after it last moved, the pointer rests. */
+const REST_MS = 6000;
+
+/** While mail is sorted for the first time, the owner watches: only a pointer that moves holds the list then. */
+function usePointer(isFirstRun: boolean) {
+  const [isPointedAt, setPointedAt] = useState(false);
+  const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(rest.current), []);
+  const pointAway = () => {
+    clearTimeout(rest.current);
+    setPointedAt(false);
+  };
+  const pointAt = () => {
+    clearTimeout(rest.current);
+    setPointedAt(true);
+    if (isFirstRun) rest.current = setTimeout(pointAway, REST_MS);
+  };
+  return { isPointedAt, pointAt, pointAway };
+}
+
 function withReplyNotes(
   sender: SenderCard,
   writingRowId: string | null,
@@ -50,7 +70,8 @@ export function useWorkPanel(props: WorkPanelProps, work: InboxWorkPanelView, is
   const room = useRoom();
   const { inbox } = api.useUtils().client;
   const [params] = useSearchParams();
-  const [isPointedAt, setPointedAt] = useState(false);
+  const isFirstRun = work.firstRun.phase === 'running';
+  const { isPointedAt, pointAt, pointAway } = usePointer(isFirstRun);
   const [note, setNote] = useState<WorkNote | null>(null);
   const [chosen, setFilter] = useState<WorkFilter | null>(null);
   const [summaries, setSummaries] = useState<ReadonlySet<string>>(new Set());
@@ -61,7 +82,7 @@ export function useWorkPanel(props: WorkPanelProps, work: InboxWorkPanelView, is
 
   const kept = useKeptOrder(work.view, {
     running: work.running || isChecking,
-    isFirstRun: work.firstRun.phase === 'running',
+    isFirstRun,
     isInHand: isPointedAt || openCardId !== undefined || (note?.kind === 'rank' && note.phase === 'asking'),
     openCardId,
   });
@@ -185,7 +206,8 @@ export function useWorkPanel(props: WorkPanelProps, work: InboxWorkPanelView, is
     moveNow,
     showNewMail,
     scrollTarget,
-    setPointedAt,
+    pointAt,
+    pointAway,
     lineActions,
     actions: { ...lineActions.actions, lineAction },
     rankTopic,

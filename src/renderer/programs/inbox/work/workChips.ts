@@ -1,6 +1,6 @@
 /** The chips above the list: what they count, what they let through, and which of them fit. */
-import type { OwnerRank, SenderCardView, SenderLine } from '#shared/rooms/index.ts';
-import { keptCard, type OrderedWork } from './workOrder.ts';
+import type { OwnerRank, SenderCard, SenderCardView, SenderLine } from '#shared/rooms/index.ts';
+import { keptCard, workSectionOf, type OrderedWork } from './workOrder.ts';
 
 export interface WorkFilter {
   group: 'all' | 'category' | 'topic';
@@ -50,7 +50,15 @@ export function filterWork(list: OrderedWork, filter: WorkFilter | null): Ordere
     const lines = card.lines.filter(matches);
     return lines.length > 0 ? keptCard(card, lines) : [];
   });
-  return { ...list, cards };
+  const needsYou = ({ lines }: SenderCard) => lines.some((line) => line.needsYou);
+  // Of whoever needs the owner for another mail, this one is as it is.
+  const needOtherwise = new Set(list.cards.filter(needsYou).map(({ senderKey }) => senderKey));
+  return {
+    ...list,
+    cards,
+    sectionOf: (card) =>
+      needOtherwise.has(card.senderKey) && !needsYou(card) ? workSectionOf(card) : list.sectionOf(card),
+  };
 }
 
 /** By index. The first chip and the chosen one always show; `more` is the width of the control for the rest. */

@@ -3,6 +3,7 @@
  * shown: what has left drops out, what is new waits, and nothing changes places.
  */
 import { inboxMarkAllLabel } from '#shared/inbox/index.ts';
+import { INBOX_FACET_NOT_SORTED } from '#shared/inbox/views.ts';
 import {
   visibleLineCount,
   type SenderCard,
@@ -10,7 +11,7 @@ import {
   type SenderLine,
 } from '#shared/rooms/index.ts';
 
-export const WORK_SECTIONS = ['needs', 'handled', 'lower'] as const;
+export const WORK_SECTIONS = ['needs', 'unsorted', 'handled', 'lower'] as const;
 export type WorkSection = (typeof WORK_SECTIONS)[number];
 
 export interface KeptOrder {
@@ -29,8 +30,9 @@ export interface OrderedWork {
 
 export const rowOf = (line: SenderLine): string => line.rowId ?? line.sourceItemId;
 
-function workSectionOf({ lines, rankedLower }: SenderCard): WorkSection {
+export function workSectionOf({ lines, rankedLower }: SenderCard): WorkSection {
   if (lines.some(({ needsYou }) => needsYou)) return 'needs';
+  if (lines.every(({ facets }) => facets?.category.key === INBOX_FACET_NOT_SORTED.key)) return 'unsorted';
   return rankedLower ? 'lower' : 'handled';
 }
 

@@ -56,7 +56,7 @@ describe('the kept order', () => {
   });
 });
 
-test('chips count lines, and a filter leaves cards in their sections', () => {
+test('chips count lines, and a filtered sender stands where the mails that are shown belong', () => {
   const about = (row: string, key: string, order: number, word: string, cardId: string | null = null) =>
     lineOf(row, { cardId, facets: { category: { key, label: key, order }, topics: [{ word, rank: null }] } });
   const view = viewOf(
@@ -72,9 +72,9 @@ test('chips count lines, and a filter leaves cards in their sections', () => {
     ],
   });
   const list = orderWork(view, takeOrder(view));
-  expect(shown(filterWork(list, { group: 'category', key: 'fyi' }))).toEqual(['needs ana: a2']);
+  expect(shown(filterWork(list, { group: 'category', key: 'fyi' }))).toEqual(['handled ana: a2']);
   expect(shown(filterWork(list, { group: 'topic', key: 'tax' }))).toEqual([
-    'needs ana: a2',
+    'handled ana: a2',
     'handled bo: b1',
   ]);
 });

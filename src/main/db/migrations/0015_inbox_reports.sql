@@ -1,0 +1,1 @@
+ALTER TABLE `inbox_mailboxes` ADD `told_json` text DEFAULT '[]' NOT NULL;
