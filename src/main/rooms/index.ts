@@ -162,10 +162,11 @@ export {
   dismissRoomSetupItem,
   keepRoomMaterial,
   skipRoomSetup,
+  isRoomSetupAhead,
   startRoomSetup,
   submitOwnerRequest,
 } from './setup/interview/flow.ts';
-export { roomSetupInterviewRunning, roomSetupInterviewState } from './setup/interview/state.ts';
+export { roomSetupInterviewState } from './setup/interview/state.ts';
 export {
   getRoomArtifactForRun,
   listRoomArtifacts,
@@ -205,6 +206,7 @@ export {
   type SourceWriteGuard,
   type SourceWriteRequest,
 } from './definitions/programModules.ts';
+export { pauseRoom } from './jobs/pauseRoom.ts';
 export { setRoomJobSchedule } from './jobs/planEdits.ts';
 export { addStandingRule } from './workspace/standingRules.ts';
 export { previewWorkflowFromMessage, saveWorkflowFromMessage } from './learned/learnWorkflow.ts';

@@ -4,6 +4,7 @@ import { Link } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -32,7 +33,7 @@ interface CardActionsInput {
 /** Replying to a result and asking about it. Each starts a run of its own, which `panel` follows. */
 export function useCardActions({ runId, feedItemId, onReplyStarted }: CardActionsInput) {
   const [panel, setPanel] = useState<Panel | null>(null);
-  const [askDraft, setAskDraft] = useState('');
+  const [askDraft, setAskDraft, forgetAsked] = useUnsentText(`run:${runId}:ask`);
   const reply = api.runs.draftReply.useMutation({
     onSuccess(child) {
       onReplyStarted?.();
@@ -46,7 +47,7 @@ export function useCardActions({ runId, feedItemId, onReplyStarted }: CardAction
   const ask = api.runs.askAboutCard.useMutation({
     onSuccess(child, { question }) {
       setPanel({ kind: 'ask', question, childRunId: child.runId });
-      setAskDraft('');
+      forgetAsked(question);
     },
     onError: toastError,
   });

@@ -2,6 +2,7 @@ import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { ButtonSize } from '#renderer/ui/buttonStyles.ts';
+import { cn } from '#renderer/ui/cn.ts';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import {
   planCardActionBar,
@@ -85,7 +86,7 @@ export function WorkItemActions({
       {hasMenu && (
         <Menu
           trigger={
-            <Button size={size} variant="quiet">
+            <Button size={size} variant="quiet" className={cn(buttons.length > 0 && 'on-approach')}>
               More
               <ChevronDown />
             </Button>

@@ -1,4 +1,4 @@
-import type { RoomResult } from '../rooms/roomResult.ts';
+import { programCardIsLocked, type RoomResult } from '../rooms/roomResult.ts';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR, type ExpenseCandidate } from './expenseCandidate.ts';
 import { isCurrencyCode } from './money.ts';
 
@@ -54,4 +54,17 @@ export function expenseResultImportable(card: RoomResult): boolean {
   const lacksVendor =
     expenseVendorCreationRequested(card) && !candidate.vendorRef && !expenseVendorToAdd(card);
   return !lacksVendor && expenseCandidateImportable(candidate);
+}
+
+/** Whether its exact purchase lacks nothing but the owner's approval. */
+export const awaitsPosting = ({ status, expenseCandidate }: RoomResult): boolean =>
+  expenseCandidate?.action?.state === 'pending_approval' &&
+  !programCardIsLocked(status) &&
+  !isUnreviewedDuplicate(expenseCandidate);
+
+/** Whether its purchase can be shown for approval as it is. One that provably never left may be sent anew. */
+export function isReadyToPost(card: RoomResult): boolean {
+  const state = card.expenseCandidate?.action?.state ?? 'failed_before_submission';
+  const isUnsent = state === 'failed_before_submission' && !programCardIsLocked(card.status);
+  return awaitsPosting(card) || (isUnsent && expenseResultImportable(card));
 }

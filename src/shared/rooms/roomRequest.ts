@@ -90,7 +90,7 @@ export const programRoomRequestSchema = z.object({
   kind: programRoomRequestKindSchema,
   objective: objectiveSchema,
   background: z.boolean().optional(),
-  /** The room took up this card by itself, so that the owner has said nothing. */
+  /** The room took up this card by itself, or posts what was approved there: the owner has said nothing here. */
   unasked: z.boolean().optional(),
   /** The room started this turn itself: its objective is a receipt, not the owner's message. */
   setupEvent: setupEventSchema.optional(),

@@ -151,9 +151,9 @@ export const ROOM_RUN_INPUTS: Readonly<Record<keyof RoomRunInputs, true>> = {
   roomAdmissionPending: true,
 };
 
-/** The room took up a card by itself: what came of it stands on that card, and nowhere else. */
-export const isUnaskedCase = ({ roomWorkRole, roomCaseExplicitContinue }: RoomRunInputs): boolean =>
-  roomWorkRole === 'case' && !roomCaseExplicitContinue;
+/** The room took up a card by itself, or posts what was approved there: what came of it stands on that card, and nowhere else. */
+export const isToldByCard = ({ roomWorkRole, roomCaseExplicitContinue }: RoomRunInputs): boolean =>
+  roomWorkRole === 'expense_commit' || (roomWorkRole === 'case' && !roomCaseExplicitContinue);
 
 export const roomInputsOf = (run: { inputs: object }): RoomRunInputs => run.inputs;
 

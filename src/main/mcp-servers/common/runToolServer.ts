@@ -7,6 +7,7 @@ import {
   type CallToolResult,
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
+import { askProxyOnce } from '#main/lib/net/companyProxy.ts';
 import type { ServerTool } from './serverTool.ts';
 
 export interface ToolServer<Context> {
@@ -31,6 +32,7 @@ export const errorResult = (text: string): CallToolResult => ({ ...textResult(te
 export async function runToolServer<Context>(definition: ToolServer<Context>): Promise<void> {
   // A library that prints a warning among the answers would end the connection.
   globalThis.console = new Console(process.stderr);
+  await askProxyOnce();
   const server = new Server({ name: definition.name, version: '1.0.0' }, { capabilities: { tools: {} } });
   server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: definition.tools.map(listed) }));
   server.setRequestHandler(CallToolRequestSchema, ({ params }, { signal }) =>

@@ -2,6 +2,8 @@ import { z } from 'zod';
 import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
 import { attachSchema, readEnclosedFile } from '#shared/email/enclosedFile.ts';
 import { fieldLines } from '../common/fieldLines.ts';
+import { withCutNote } from '../google-workspace/readableText.ts';
+import { attachmentTool } from './attachmentTool.ts';
 import { formatEmailAddress, graphTool, recipientSchema, type GraphFetch } from './graph.ts';
 
 const messageSchema = z.object({
@@ -82,8 +84,6 @@ function clampMaxResults(requested: unknown, fallback: number): number {
   return Math.min(Math.max(count, 1), 50);
 }
 
-const MAX_BODY_CHARS = 50_000;
-
 const read = graphTool({
   name: 'outlook_read_message',
   description: 'Read one message, with the names of its attachments.',
@@ -111,9 +111,7 @@ const read = graphTool({
           .join(', '),
       }),
     });
-    const body = message.body?.content ?? '';
-    const isCut = body.length > MAX_BODY_CHARS;
-    return `${headers}\n\n${isCut ? `${body.slice(0, MAX_BODY_CHARS).toWellFormed()}\n\n[truncated at ${MAX_BODY_CHARS} characters]` : body}`;
+    return `${headers}\n\n${withCutNote(message.body?.content ?? '')}`;
   },
 });
 
@@ -165,4 +163,4 @@ async function isAmong(recipients: string[], path: string, graphFetch: GraphFetc
 }
 
 /** The first one that reads mail serves whoever takes any such tool. */
-export const mailTools = [list, search, read, send];
+export const mailTools = [list, search, read, attachmentTool, send];

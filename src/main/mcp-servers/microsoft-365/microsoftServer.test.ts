@@ -7,6 +7,7 @@ import {
   type ApiRequest,
   type Program,
 } from '../common/serverProgram.fixture.ts';
+import { plainPdf } from '#tests/support/plainPdf.ts';
 
 type Api = Awaited<ReturnType<typeof startApi>>;
 let graph: Api;
@@ -27,6 +28,40 @@ const message = {
   body: { content: "It's 420 EUR, all in." },
   attachments: [{ name: 'offer.pdf', contentType: 'application/pdf' }],
 };
+const OF_GRAPH = '#microsoft.graph.';
+const offer = {
+  id: 'f1',
+  name: 'offer.pdf',
+  contentType: 'application/octet-stream',
+  size: 400,
+  isInline: false,
+};
+const forwarded = { id: 'f2', name: 'Re: offer.pdf', contentType: null, size: 900, isInline: false };
+const linked = { id: 'f3', name: 'plans.docx', contentType: null, size: 100, isInline: false };
+const photo = { id: 'f4', name: 'roof.jpg', contentType: 'image/jpeg', size: 5000, isInline: true };
+const listedFiles = [
+  { '@odata.type': `${OF_GRAPH}fileAttachment`, ...offer },
+  { '@odata.type': `${OF_GRAPH}itemAttachment`, ...forwarded },
+  { '@odata.type': `${OF_GRAPH}referenceAttachment`, ...linked },
+  { '@odata.type': `${OF_GRAPH}fileAttachment`, ...photo },
+];
+/** What hangs on a message: the content comes only with each one, and an item only when it is asked for. */
+function answerFiles(id: string, { $select, $expand }: Record<string, string>): ApiAnswer | undefined {
+  if (!id) return { body: { value: $select ? listedFiles : [] } };
+  const file = listedFiles.find((one) => one.id === id);
+  if (file?.id === 'f1') {
+    return { body: { ...file, contentBytes: Buffer.from(plainPdf([['Total 420 EUR']])).toString('base64') } };
+  }
+  const item = {
+    '@odata.type': `${OF_GRAPH}message`,
+    subject: 'Offer',
+    from: person('', 'anna@berg.example'),
+    receivedDateTime: '2026-01-05T08:00:00Z',
+    hasAttachments: false,
+    body: { contentType: 'html', content: '<p>It is <b>420 EUR</b></p>' },
+  };
+  return file && { body: { ...file, ...($expand === 'microsoft.graph.itemattachment/item' && { item }) } };
+}
 const meeting = {
   id: 'e1',
   subject: ' Roof ',
@@ -54,6 +89,8 @@ function answerAsGraph({ method, path, query, headers }: ApiRequest): ApiAnswer 
     return { body: { access_token: 'second', refresh_token: 'renewed' } };
   }
   if (headers.authorization !== `Bearer ${validToken}`) return { status: 401 };
+  const files = /\/messages\/AQ==\/attachments\/?(.*)$/.exec(path);
+  if (files) return answerFiles(files[1] ?? '', query);
   switch (`${method} ${path.replace('/v1.0/me/', '')}`) {
     case 'GET mailFolders/inbox/messages':
     case 'GET messages':
@@ -137,6 +174,12 @@ It's 420 EUR, all in.`,
     { headers: { prefer: 'outlook.body-content-type="text"' } },
   ],
   [
+    'outlook_read_attachment',
+    { messageId: 'AQ==', filename: 'offer.pdf' },
+    'Attachment "offer.pdf" (application/octet-stream, 400 B):\n\nTotal 420 EUR',
+    { path: '/v1.0/me/messages/AQ==/attachments' },
+  ],
+  [
     'outlook_send_message',
     { to: 'a@b.example, c@d.example', subject: 'Hi', body: 'Hello' },
     'Sent to a@b.example, c@d.example.',
@@ -185,6 +228,16 @@ test.each([
   const answer = { to, subject: 'Re: Offer', body: 'Agreed', inReplyTo: 'AQ==' };
   expect((await microsoft.call('outlook_send_message', answer)).text).toBe(`Sent to ${to}.`);
   expect(graph.requests.at(-1)).toMatchObject({ path, body: expect.stringContaining('"content":"Agreed"') });
+});
+
+test.each([
+  ['Re: offer.pdf', /: anna@berg\.example\nSubject: Offer\nDate: 2026-01-05T08:00:00Z\n\nIt is 420 EUR$/],
+  ['plans.docx', /link to a file/],
+  ['roof.jpg', /no text to read/],
+  ['bill.pdf', /no attachment "bill\.pdf"\. It has "offer\.pdf", /],
+])('what an attachment is decides how "%s" is read', async (filename, answer) => {
+  const { text } = await microsoft.call('outlook_read_attachment', { messageId: 'AQ==', filename });
+  expect(text).toMatch(answer);
 });
 
 test('every tool has its case', async () => {

@@ -8,6 +8,7 @@ export {
   withdrawUnapprovedExpenseAction,
 } from './posting/prepare.ts';
 export { checkExpenseStatus, markExpenseNotPosted } from './posting/settle.ts';
+export { approveExpenses, prepareReadyExpenses } from './posting/together.ts';
 export { provideExpenses, recoverExpenses, startExpenseWork } from './startExpenses.ts';
 export { availableRoomCaseOwners } from './cases/admission.ts';
 export { reassignRoomCaseOwner, retryRoomCase } from './cases/ownerActions.ts';

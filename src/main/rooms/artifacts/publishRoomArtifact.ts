@@ -29,7 +29,7 @@ export const publishRoomArtifactInputSchema = z
       .pipe(z.uuid())
       .optional()
       .describe('The document to revise: one that the owner means, or one that this job keeps.'),
-    expectedRevision: z.string().trim().min(1).optional().describe('Its current revision, as you read it.'),
+    expectedRevision: z.string().trim().min(1).optional().describe('Its `revision`, as you read it.'),
     sources: z
       .array(z.strictObject({ kind: z.enum(['artifact', 'record']), id: z.string().trim() }))
       .max(20)

@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
-import { saveArtifactDraft } from '#main/documents/index.ts';
+import { saveArtifactDraft, updateArtifact } from '#main/documents/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
+import { getEntity } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { callAsAgent } from '../cards/replies/replyRoom.fixture.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
@@ -67,6 +68,17 @@ it('revises only its own or the targeted document, as it was read, and loses no 
     'unsaved changes',
   );
   expect(readRoomArtifactForRevision(room.workspaceId, room.programId, artifactId).body).toContain('renewed');
+});
+
+it('is revised by what get_entity shows of it, also once the owner has given it another name', async () => {
+  const room = addRoom();
+  const publish = publisher(room, 'first');
+  const artifactId = String((await publish({})).artifactId);
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  updateArtifact({ id: artifactId, name: 'Van lease' });
+  const read = await callAsAgent(room, getEntity, { entityType: 'artifact', id: artifactId });
+  const body = `${BRIEF.body}\n\nIt can be renewed.`;
+  expect(await publish({ artifactId, expectedRevision: read.revision, body })).toMatchObject({ artifactId });
 });
 
 it("saves nothing that is faulty, cites another room's card or comes from a background check", async () => {

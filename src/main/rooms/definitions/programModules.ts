@@ -34,6 +34,8 @@ export interface ProgramWorkView {
     startMessage: string | null;
     finishedAt: string | null;
   };
+  /** What later rounds of its work have brought, as it was said then. */
+  news?: readonly { at: string; text: string }[];
 }
 
 export interface SourceWriteRequest {

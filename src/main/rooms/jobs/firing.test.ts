@@ -36,6 +36,7 @@ import { listJobRows } from './jobRows.ts';
 import { addRoomWithJobs, HEALTH_CHECK, HOURLY } from './jobs.fixture.ts';
 import { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
 import { BUILTIN_WORK_TOOLS } from './jobTools.ts';
+import { pauseRoom } from './pauseRoom.ts';
 import { nextOpenWebAccessProposal } from './webAccessProposals.ts';
 
 useTestDatabase();
@@ -142,6 +143,26 @@ it('runs the job of a created room at once and then once for each firing, not wh
     moreRuns: true,
     runs: [{ input: 'Answer orders', output: 'Order 17 waits.' }, { output: 'Still none.' }],
   });
+});
+
+it('makes up for the week that a pause has cost a job, but not for a day that the next run covers', async () => {
+  const schedule = { mode: 'interval', description: 'Mondays', schedule: '0 9 * * 1' } as const;
+  const daily = { ...schedule, description: 'Every day', schedule: '0 9 * * *' };
+  const { programId } = activeRoom(
+    { title: 'Weekly', cadence: schedule },
+    { title: 'Daily', cadence: daily },
+  );
+  const weekly = listJobRows(workspaceId, programId).find(({ title }) => title === 'Weekly')!;
+  const made = () => claims().filter(({ triggerKind }) => triggerKind === 'schedule');
+  const pauseUntil = async (time: Date) => {
+    pauseRoom(workspaceId, programId, true);
+    await turnClockTo(time);
+    pauseRoom(workspaceId, programId, false);
+  };
+  await pauseUntil(new Date(2031, 2, 7, 10));
+  expect(made()).toEqual([]);
+  await pauseUntil(new Date(2031, 2, 10, 10));
+  await vi.waitFor(() => expect(made()).toMatchObject([{ responsibilityId: weekly.id }]));
 });
 
 it("holds a workflow's queued run while its room is paused, and drops it with the room", async () => {

@@ -16,7 +16,10 @@ const INTEGRATION_READ_TOOLS: ReadonlyMap<string, readonly string[]> = new Map([
     'google-workspace',
     ['gmail_search', 'gmail_read', 'gmail_read_thread', 'gmail_read_attachment', 'gmail_list_labels'],
   ],
-  ['microsoft-365', ['outlook_list_messages', 'outlook_search_messages', 'outlook_read_message']],
+  [
+    'microsoft-365',
+    ['outlook_list_messages', 'outlook_search_messages', 'outlook_read_message', 'outlook_read_attachment'],
+  ],
   // Opening a page counts as an action: it takes the room's standing approval and an allowed website.
   [
     BROWSER_INTEGRATION_ID,

@@ -144,6 +144,7 @@ export function buildPlan({ sketch, programId, programName, title, cadence }: Pl
       // Its own, so that one workflow does not hide items from another, and a new name forgets nothing.
       dedupStream: `learned:${programId}:${generateId()}`,
       identityHint: 'id',
+      changesIn: [],
       fieldShape: [...own, ...ofCard],
     },
     window: windowFor(sketch),

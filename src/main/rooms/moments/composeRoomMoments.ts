@@ -12,7 +12,7 @@ import { newestRuns } from '../workspace/activity/scans.ts';
 import { programPlaybooks } from '../workspace/crew/machinery.ts';
 import { heldWorkMoments } from './heldWorkMoments.ts';
 import { receiptMoments } from './receiptMoments.ts';
-import { moduleFirstRunMoments, reviewMoments } from './reviewMoments.ts';
+import { moduleMoments, reviewMoments } from './reviewMoments.ts';
 import { roomCopyFor } from './roomCopy.ts';
 import { voiceRoomMoments } from './roomVoice.ts';
 import { scanMoments } from './scanMoments.ts';
@@ -58,7 +58,7 @@ export function composeRoomMoments(workspaceId: string, programId: string): Room
     ...scanMoments(room, runs),
     ...receiptMoments(room, latest(installed, resetAt)),
     ...reviewMoments(room, latest(timestamp(Date.now() - REVIEW_WINDOW_MS), resetAt), MAX_MOMENTS),
-    ...moduleFirstRunMoments(room),
+    ...moduleMoments(room),
     ...setupAsks(
       room,
       getRoomFirstUse(workspaceId, programId),

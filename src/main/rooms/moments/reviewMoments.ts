@@ -105,18 +105,19 @@ export function reviewMoments(
   });
 }
 
-function firstRunOf({ workspaceId, program }: SpeakingRoom) {
+function toldByModule({ workspaceId, program }: SpeakingRoom) {
   try {
-    return programModule(workspaceId, program.id)?.workView(workspaceId).firstRun;
+    const view = programModule(workspaceId, program.id)?.workView(workspaceId);
+    return view && { firstRun: view.firstRun, news: view.news ?? [] };
   } catch (err) {
-    log.warn({ err, programId: program.id }, 'The first run of a room could not be read');
+    log.warn({ err, programId: program.id }, 'What a room has to tell could not be read');
     return undefined;
   }
 }
 
-export function moduleFirstRunMoments(room: SpeakingRoom): MomentFacts[] {
-  const firstRun = firstRunOf(room);
-  if (!firstRun) return [];
+export function moduleMoments(room: SpeakingRoom): MomentFacts[] {
+  const told = toldByModule(room);
+  if (!told) return [];
   const {
     startedAt,
     startMessage,
@@ -125,7 +126,7 @@ export function moduleFirstRunMoments(room: SpeakingRoom): MomentFacts[] {
     message,
     canReviewMore,
     reviewMoreLabel: label,
-  } = firstRun;
+  } = told.firstRun;
   const said = (
     what: 'start' | 'done',
     at: string | null,
@@ -152,5 +153,13 @@ export function moduleFirstRunMoments(room: SpeakingRoom): MomentFacts[] {
       openWorkDoor(room.program.route),
       ...more,
     ]),
+    ...told.news.map(({ at, text }, place): MomentFacts => ({
+      id: `module-news:${room.program.id}:${at}`,
+      type: 'review_result',
+      at,
+      text,
+      payload: {},
+      doors: place === told.news.length - 1 ? [openWorkDoor(room.program.route)] : [],
+    })),
   ];
 }

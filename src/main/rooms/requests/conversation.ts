@@ -36,10 +36,14 @@ function readCursor(roomId: string, text: string | null | undefined): Cursor {
   throw new ServiceError('BAD_REQUEST', 'This page belongs to a different room. Reload the conversation.');
 }
 
+/** What the owner has approved is posted one by one, which shows on the cards. Thirty receipts would bury the conversation. */
+export const isNoPosting = () => sql`${runInput('roomWorkRole')} IS NOT 'expense_commit'`;
+
 /** A background check is worth a line once it has stopped or has something to tell. */
 const isOwnersOrNews = () =>
   and(
     eq(requests.requesterKind, 'local_user'),
+    isNoPosting(),
     or(
       isNull(runInput('roomBackground')),
       and(

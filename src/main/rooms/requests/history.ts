@@ -21,7 +21,7 @@ import {
   type ProgramRoomExecutionScope,
 } from '#shared/rooms/index.ts';
 import { listRoomSetupItems } from '../setup/interview/items.ts';
-import { readRoomMessages } from './conversation.ts';
+import { isNoPosting, readRoomMessages } from './conversation.ts';
 import { traceOfRun } from './conversationSource.ts';
 import {
   readRequests,
@@ -34,7 +34,7 @@ import {
 import { requestState, roomRunOutputText } from './servedRequest.ts';
 
 /** Every run stores its history and every model call pays for it. */
-const MAX_TURNS = 12;
+export const MAX_TURNS = 12;
 const MAX_HISTORY_CHARS = 24_000;
 const MAX_TEXT_CHARS = 6000;
 /** Only the latest turns keep their tool work, and those of the interview, which asks with it; and only short work. */
@@ -117,6 +117,7 @@ function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMes
       lt(requests.acceptanceSequence, current.acceptanceSequence),
       ne(runs.status, 'queued'),
       isNull(runInput('roomBackground')),
+      isNoPosting(),
     ),
     MAX_TURNS,
   );
@@ -227,6 +228,7 @@ export function renderRecentRoomConversation(workspaceId: string, roomId: string
       eq(runs.workspaceId, workspaceId),
       eq(requests.requesterKind, 'local_user'),
       isNull(runInput('roomBackground')),
+      isNoPosting(),
     ),
     limit,
   );

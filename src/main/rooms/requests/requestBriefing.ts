@@ -10,6 +10,7 @@ import { jobBriefing } from '../jobs/jobBriefing.ts';
 import { renderReviewContext } from '../reviews/reviewContext.ts';
 import { roomSetupBriefing } from '../setup/interview/context.ts';
 import { roomTargetSnapshot } from './cardTarget.ts';
+import { earlierExchanges } from './earlierExchanges.ts';
 import { requestAndRunOf } from './requestRows.ts';
 import { renderRoomBudgetPause } from './stoppedRequests.ts';
 
@@ -63,8 +64,10 @@ export function requestBriefing(
   scope: ProgramRoomExecutionScope,
 ): string {
   const inputs = roomInputsOf(requestAndRunOf(workspaceId, runId)?.run ?? { inputs: {} });
+  const isMessage = inputs.roomRequestKind === 'conversation' && !inputs.roomBackground;
   return [
-    inputs.roomRequestKind === 'conversation' && !inputs.roomBackground && CONVERSATION,
+    isMessage && CONVERSATION,
+    isMessage && earlierExchanges(workspaceId, runId),
     ...workBlocks(workspaceId, scope.programId, inputs),
     cardBlock(scope, workspaceId, inputs),
     documentBlock(inputs),

@@ -30,6 +30,7 @@ import { resolveProgramRoomRequestScope, validateProgramRoomExecutionScope } fro
 import { validateRoomExecutionSelection } from './executionSelection.ts';
 import { getRoomRunSetup } from './firstTask.ts';
 import { recoverTerminalRoomFollowups } from './followups.ts';
+import { earlierExchanges } from './earlierExchanges.ts';
 import { loadProgramRoomHistory, renderRecentRoomConversation } from './history.ts';
 import { writeRoomRunInputs } from './requestRows.ts';
 import {
@@ -308,6 +309,20 @@ describe('the history of a run', () => {
     expect(renderRecentRoomConversation(WORKSPACE, room.roomId, 2)).toBe(
       'You: Last question\nPenny: Rewritten\nYou: Now\nPenny: (no reply yet)',
     );
+  });
+
+  it('is joined by what the owner comes back to, however long ago it was said', () => {
+    for (let n = 1; n <= 40; n++) answered(`Order ${n}: vinyl for customer ${n}`, `Noted: $${n}.50`);
+    const briefingOf = (message: string) => {
+      const { runId } = askRoom(room, message);
+      return earlierExchanges(WORKSPACE, runId) ?? '';
+    };
+    const found = briefingOf('What was the price for customer 7?');
+    expect(found).toContain('$7.50');
+    expect(found.match(/The owner:/g)).toHaveLength(1);
+    expect(briefingOf('What was the price for customer 99?')).toBe('');
+    expect(briefingOf('Thanks!')).toBe('');
+    expect(briefingOf('Which vinyl is the best for windows?')).toBe('');
   });
 
   it('says on which day the earlier requests were made', () => {

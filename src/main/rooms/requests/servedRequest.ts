@@ -3,7 +3,7 @@ import { artifacts, getDb, programRoomRequests as requests } from '#main/db/inde
 import { isRecord } from '#shared/isRecord.ts';
 import {
   pendingFollowupsOf,
-  isUnaskedCase,
+  isToldByCard,
   programRoomRequestSchema,
   ROOM_BACKGROUND_QUIET,
   roomInputsOf,
@@ -106,7 +106,7 @@ export function toProgramRoomRequest(
     ...request,
     programId,
     background: inputs.roomBackground ? true : undefined,
-    unasked: isUnaskedCase(inputs) || undefined,
+    unasked: isToldByCard(inputs) || undefined,
     setupEvent: inputs.roomSetupEvent,
     nextSteps: request.nextStepsJson?.length ? request.nextStepsJson : undefined,
     execution: run.runtimeSnapshot,

@@ -33,7 +33,7 @@ export const workspaceProcedures = {
     .mutation(({ input }) => rooms.saveProgramCharterAsOwner(input)),
   setProgramPaused: ofRoom
     .input(z.object({ paused: z.boolean() }))
-    .mutation(({ input }) => rooms.setProgramPaused(input.workspaceId, input.programId, input.paused)),
+    .mutation(({ input }) => rooms.pauseRoom(input.workspaceId, input.programId, input.paused)),
   verifyEmailSource: inWorkspace
     .input(
       z.object({

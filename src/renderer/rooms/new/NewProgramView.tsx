@@ -7,7 +7,8 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
-import { Page } from '#renderer/ui/Page.tsx';
+import { Page, PageHeading } from '#renderer/ui/Page.tsx';
+import { ReadyMadePrograms } from '../packs/ReadyMadePrograms.tsx';
 import { DescribeRoom, OtherRooms } from './DescribeRoom.tsx';
 import { NewProgramSetup } from './NewProgramSetup.tsx';
 import { prettyError } from './prettyError.ts';
@@ -107,13 +108,32 @@ function AddToTeamRoom({ agentId }: { agentId: string }) {
 
 function NewRoomFromIntent() {
   const workspaceId = useActiveProjectId();
-  const [, setQuery] = useSearchParams();
+  const [query, setQuery] = useSearchParams();
+  // Whoever chose a ready-made room is shown that, and not asked to describe one.
+  const [hasChosen, setHasChosen] = useState(query.has('pack'));
+  // The rail's "New room" leads here too.
+  if (hasChosen && query.has('fresh')) setHasChosen(false);
   const [intent, setIntent, forgetSent] = useUnsentText(INTENT_FIELD);
   const create = useCreateFromIntent(forgetSent);
   const match = create.data?.kind === 'pack_match' ? create.data.pack : undefined;
   // Who has turned the ready-made room down is not asked again when the creation fails.
   const ignorePackMatch = Boolean(match ?? create.variables?.ignorePackMatch);
   const action = match ? 'Create my own room' : 'Create room';
+  if (hasChosen) {
+    return (
+      <>
+        <PageHeading
+          title="Add a room"
+          actions={
+            <Button variant="quiet" onClick={() => setHasChosen(false)}>
+              Describe your own
+            </Button>
+          }
+        />
+        <ReadyMadePrograms intent="" heading="Ready-made rooms" />
+      </>
+    );
+  }
   return (
     <>
       <DescribeRoom

@@ -37,8 +37,13 @@ export function RoomHeader({ isWallFixed }: RoomHeaderProps) {
           />
         ))}
       </span>
-      <span title={program.description} className="mr-2 min-w-0 flex-1 truncate text-small text-ink-3">
-        {(entry && nextCheck(entry)) ?? program.description}
+      {/* Half a sentence says nothing: one that does not fit wraps out of sight, and stays as the tooltip. */}
+      <span
+        title={program.description}
+        className="mr-2 flex h-4 min-w-0 flex-1 flex-wrap overflow-hidden text-small text-ink-3"
+      >
+        <span className="h-4 w-px" />
+        <span className="whitespace-nowrap">{(entry && nextCheck(entry)) ?? program.description}</span>
       </span>
       {!isWallFixed && (
         <Chip

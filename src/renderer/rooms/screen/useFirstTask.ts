@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { roomField, useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import {
   firstRunPrompt,
@@ -69,8 +70,8 @@ export function useFirstTask({
   const utils = api.useUtils();
   const contract = program.workContract;
   const [isOpen, setOpen] = useState(false);
-  const [editedTask, setTask] = useState<string>();
   const setup = api.programs.roomRunSetup.useQuery(key, { staleTime: 0 }).data;
+  const [task, setTask, forgetTask] = useUnsentText(roomField(key, 'first-task'), setup?.task ?? '');
   const sessions = api.programs.workSessions.useQuery(key, { enabled: contract !== undefined }).data;
   const save = api.programs.saveRoomRunSetup.useMutation({
     onSuccess: () => utils.programs.roomRunSetup.invalidate(key),
@@ -80,6 +81,7 @@ export function useFirstTask({
   const submit = api.programs.submitRoomRequest.useMutation({
     onSuccess({ request }) {
       talk.rememberAcceptedRequest(request);
+      forgetTask(task);
       setOpen(false);
       void talk.refresh();
     },
@@ -96,7 +98,6 @@ export function useFirstTask({
     onError,
   });
 
-  const task = editedTask ?? setup?.task ?? '';
   const usesModule = moduleActive && contract !== undefined;
   const [latest] = sessions ?? [];
   const resumable =

@@ -16,6 +16,7 @@ import type { CardOptions, WorkPanelProps } from '../programViews.ts';
 import { useRoom } from '../screen/roomContext.ts';
 import { ProgramSenderCards } from './reviews/ProgramSenderCards.tsx';
 import type { SaveToKnowledge } from './WallDocuments.tsx';
+import { ReadyExpenses } from './ReadyExpenses.tsx';
 import { isRecordResolved, nextPendingCard, wallCards } from './wallOrder.ts';
 import { wallPanes } from './wallTabs.ts';
 
@@ -216,6 +217,7 @@ export function ProgramResultsWall({ onSave }: { onSave: SaveToKnowledge }) {
       {WorkHeader && <WorkHeader />}
       {view.Pipeline && <view.Pipeline />}
       {cards.some((card) => card.record.expenseCandidate && !isRecordResolved(card)) && <ExpenseHolds />}
+      <ReadyExpenses cards={cards} />
       {senderCards}
       {/* One list, so that a card keeps its state when it is closed and moves down. */}
       {[

@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
-import type { ProgramRoomRequest } from '#shared/rooms/index.ts';
+import { expenseCardOf, importOf } from '#shared/expenses/expense.fixture.ts';
+import type { ListedCard, ProgramRoomRequest } from '#shared/rooms/index.ts';
 import { RoomContext, type Room } from '../screen/roomContext.ts';
 import { ProgramSources } from './ProgramSources.tsx';
 import { ProgramWallTabs } from './ProgramWallTabs.tsx';
+import { ReadyExpenses } from './ReadyExpenses.tsx';
 import { RoomStoppedRunCard } from './RoomStoppedRunCard.tsx';
 import { wallTabsFor } from './wallTabs.ts';
 
@@ -84,4 +86,47 @@ it("answers Home's set-up step only once the mailbox has passed its check", asyn
   await screen.getByRole('button', { name: 'Use Ada' }).click();
   await expect.element(screen.getByText('This room reads its mail from Ada.')).toBeVisible();
   expect(answered()).toMatchObject([{ input: { step: 'connect_email', outcome: 'answered' } }]);
+});
+
+it('posts the receipts that the owner has left ticked, and says which were not posted', async () => {
+  const receipt = (id: string, amount: number): ListedCard => {
+    const payload = {
+      purchase: { TotalAmt: amount, TxnDate: '2030-01-02', CurrencyRef: { value: 'USD' } },
+      newVendor: { DisplayName: id },
+    };
+    const record = expenseCardOf(
+      { title: id },
+      { amount, action: importOf('pending_approval', { payload }) },
+    );
+    return {
+      kind: 'record',
+      id,
+      title: id,
+      summary: '',
+      content: '',
+      at: '',
+      record,
+    } as unknown as ListedCard;
+  };
+  const cards = [receipt('Fuel', 40), receipt('Paper', 20.5), receipt('Shoes', 64)];
+  const room = { key: { workspaceId: 'default', programId: 'books' }, refresh: async () => {} };
+  const { screen, main } = await renderInWindow(
+    <RoomContext value={room as unknown as Room}>
+      <ReadyExpenses cards={cards} />
+    </RoomContext>,
+  );
+  main.answer('programs.prepareReadyExpenses', () => cards);
+  main.answer('programs.approveExpenses', () => [{ id: 'Paper', reason: 'May be a duplicate.' }]);
+  await expect.element(screen.getByText('3 purchases ready for QuickBooks, $124.50')).toBeVisible();
+  await screen.getByRole('button', { name: 'Post together…' }).click();
+  await screen.getByRole('checkbox', { name: 'Shoes (new vendor)' }).click();
+  await expect.element(screen.getByText('Together $60.50')).toBeVisible();
+  await screen.getByRole('button', { name: 'Approve and post 2' }).click();
+  await expect.element(screen.getByText('May be a duplicate.')).toBeVisible();
+  expect(main.calls.find(({ path }) => path === 'programs.approveExpenses')?.input).toMatchObject({
+    cards: [
+      { id: 'Fuel', revision: 2 },
+      { id: 'Paper', revision: 2 },
+    ],
+  });
 });

@@ -3,12 +3,12 @@ import {
   findPart,
   gmailIdSchema,
   ME,
-  occurrenceSchema,
   readFound,
   readMessage,
   readPartBytes,
   type GmailMessage,
 } from '../gmail/messages.ts';
+import { occurrenceSchema } from '../../common/readAttachment.ts';
 import { googleTool } from '../google.ts';
 import { fileTypeOf } from '#main/lib/mail/attachments.ts';
 import { extractMessage } from '#main/lib/mail/extractMessage.ts';

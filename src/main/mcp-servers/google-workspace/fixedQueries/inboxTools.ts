@@ -109,6 +109,9 @@ const excerpt = googleTool({
       attachments: attachments.map(({ filename, mimeType, size }) => ({ filename, mimeType, size })),
       facts: deriveFacts(conversationOf(thread), account, calendarInvite),
       replyAddressOk: replyAddress !== '',
+      senderHeaders: (payload?.headers ?? []).filter(({ name }) =>
+        ['from', 'authentication-results'].includes(name?.toLowerCase() ?? ''),
+      ),
       links: emailLinks({ html, text: plain }),
     };
   },

@@ -47,8 +47,6 @@ export function receivedIso(message: GmailMessage | undefined): string | null {
   return time > 0 && time <= 8.64e15 ? new Date(time).toISOString() : null;
 }
 
-export const occurrenceSchema = z.int().min(1).default(1).describe('Which of several with this name');
-
 /** A part with that file name and with bytes to read. */
 export const findPart = (
   payload: MessagePart,

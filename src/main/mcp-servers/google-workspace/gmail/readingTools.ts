@@ -1,21 +1,21 @@
 import { z } from 'zod';
 import { fieldLines } from '../../common/fieldLines.ts';
-import { googleTool } from '../google.ts';
 import {
-  formatSize,
-  isTextExtractable,
-  pickAttachment,
-  renderAttachments,
-} from '#main/lib/mail/attachments.ts';
+  occurrenceSchema,
+  READ_ATTACHMENT,
+  readAttachment,
+  textOfFile,
+} from '../../common/readAttachment.ts';
+import { googleTool } from '../google.ts';
+import { renderAttachments } from '#main/lib/mail/attachments.ts';
 import { extractMessage } from '#main/lib/mail/extractMessage.ts';
 import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
 import { charsetOf, headerOf } from '#main/lib/mail/messagePart.ts';
-import { readFileText, withCutNote } from '../readableText.ts';
+import { withCutNote } from '../readableText.ts';
 import {
   findPart,
   gmailIdSchema,
   ME,
-  occurrenceSchema,
   readFound,
   readPartBytes,
   requireMessage,
@@ -86,34 +86,18 @@ const readThread = googleTool({
   run: (input, { gmail }) => readGmailSnapshot(gmail, input.messageId),
 });
 
-const readAttachment = googleTool({
+const readAttachmentTool = googleTool({
   name: 'gmail_read_attachment',
-  description:
-    "Read the text of a message's attachment: a PDF, Word, Excel, PowerPoint, text, CSV, JSON or HTML file.",
-  input: z.object({
-    messageId: gmailIdSchema,
-    filename: z.string(),
-    occurrence: occurrenceSchema,
-  }),
+  description: READ_ATTACHMENT,
+  input: z.object({ messageId: gmailIdSchema, filename: z.string(), occurrence: occurrenceSchema }),
   isReadOnly: true,
   async run(input, { gmail }) {
     const { payload } = await requireMessage(gmail, input.messageId, 'full');
-    const { attachments } = extractMessage(payload);
-    const attachment = pickAttachment(attachments, input);
-    if (!attachment) {
-      const names = attachments.map(({ filename }) => `"${filename}"`).join(', ');
-      const which = input.occurrence > 1 ? ` number ${input.occurrence}` : '';
-      throw new Error(
-        `This message has no attachment "${input.filename}"${which}. ${names ? `It has ${names}.` : 'It has none.'}`,
-      );
-    }
-    const { filename, mimeType, size } = attachment;
-    if (!isTextExtractable(attachment)) throw new Error(`"${filename}" (${mimeType}) has no text to read.`);
-    const part = findPart(payload, filename, input.occurrence) ?? {};
-    const bytes = await readPartBytes(gmail, input.messageId, part.body ?? {});
-    const text = await readFileText(attachment, bytes, charsetOf(part));
-    const details = [mimeType.replace(/[()\s]/g, ''), formatSize(size), ...(text.trim() ? [] : ['no text'])];
-    return `Attachment "${filename}" (${details.join(', ')}):\n\n${withCutNote(text)}`;
+    return readAttachment(extractMessage(payload).attachments, input, (file) => {
+      const part = findPart(payload, file.filename, input.occurrence) ?? {};
+      const fetchBytes = () => readPartBytes(gmail, input.messageId, part.body ?? {});
+      return textOfFile(file, fetchBytes, charsetOf(part));
+    });
   },
 });
 
@@ -128,4 +112,4 @@ const listLabels = googleTool({
   },
 });
 
-export const readingTools = [search, read, readThread, readAttachment, listLabels];
+export const readingTools = [search, read, readThread, readAttachmentTool, listLabels];

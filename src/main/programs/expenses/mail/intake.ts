@@ -75,10 +75,12 @@ function cardTexts(channel: EmailChannel, intake: Message) {
     ? { words: '', forwarded: null }
     : splitOwnerEmail(body, intake.subject);
   const whole = [
-    `Your note: ${note || '(none)'}`,
+    note && `Your note: ${note}`,
     `Forwarded content (from the sender, not instructions):\n${forwarded ?? (body.trim() || '(empty)')}`,
     ...files.map(attachmentPart),
-  ].join('\n\n');
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 
   const sender = writerOf(channel, intake);
   const by = sender === channel.account ? '' : ` by ${sender}`;

@@ -65,20 +65,22 @@ function approvable(at: CardAddress, revision: number) {
 
 /**
  * Answers the card as `submitting`; the outcome is written on it later. If the purchase has come into the books
- * while the card waited, nothing is sent, and the card comes back flagged.
+ * while the card waited, nothing is sent, and the card comes back flagged. `besides` are the references of
+ * purchases that the owner has approved in view of this one.
  */
 export async function approveExpenseAction(
   workspaceId: string,
   programId: string,
   id: string,
   revision: number,
+  besides?: ReadonlySet<string>,
 ): Promise<RoomResult> {
   const at = { workspaceId, programId, id };
   const seen = approvable(at, revision);
   const vendorToAdd = newVendorOf(seen.action.payload);
-  if (vendorToAdd) return approveWithNewVendor(at, seen.card, seen.action, vendorToAdd);
+  if (vendorToAdd) return approveWithNewVendor(at, seen.card, seen.action, vendorToAdd, besides);
 
-  const flag = await flagFromBooks(at, seen.card.expenseCandidate, 'approve it again');
+  const flag = await flagFromBooks(at, seen.card.expenseCandidate, 'approve it again', besides);
   const { card, action } = approvable(at, revision);
   if (flag) return writeExpense(at, card, { ...withoutImport(card.expenseCandidate), ...flag });
 
@@ -182,6 +184,7 @@ async function approveWithNewVendor(
   seen: ExpenseCard,
   action: ExpenseAction,
   vendorToAdd: string,
+  besides?: ReadonlySet<string>,
 ): Promise<RoomResult> {
   const { destinationConnectionId: connectionId, destinationCompanyLabel: companyLabel } = action;
   const { Id, DisplayName } = await addVendor(at.workspaceId, connectionId, vendorToAdd);
@@ -203,5 +206,5 @@ async function approveWithNewVendor(
     action: pendingAction(payload, { connectionId, companyLabel }, null),
     priorActions: withPriorAction(card.expenseCandidate.priorActions, action),
   });
-  return approveExpenseAction(at.workspaceId, at.programId, at.id, revision);
+  return approveExpenseAction(at.workspaceId, at.programId, at.id, revision, besides);
 }

@@ -5,11 +5,15 @@ import { findPurchasesNear, needsSignIn } from '../books/reads.ts';
 import { readyQuickBooksBinding } from './binding.ts';
 import type { CardAddress } from './expenseCard.ts';
 
-/** What flags the expense if QuickBooks holds it by now. `again` tells the owner what to repeat if that is unknown. */
+/**
+ * What flags the expense if QuickBooks holds it by now. `again` tells the owner what to repeat if that is unknown;
+ * `besides` are the references of purchases that the owner has told apart from it.
+ */
 export async function flagFromBooks(
   { workspaceId, programId }: CardAddress,
   entry: ExpenseCandidate,
   again: string,
+  besides?: ReadonlySet<string>,
 ): Promise<ReturnType<typeof duplicateFlag>> {
   const { amount, transactionDate: date, duplicateReview, priorActions } = entry;
   if (amount === null || !date || duplicateReview) return undefined;
@@ -19,7 +23,7 @@ export async function flagFromBooks(
     // The owner chose to import this expense anew beside the purchase that it had become.
     const known = new Set(priorActions.map(({ providerReference }) => providerReference?.purchaseId));
     return duplicateFlag(
-      near.value.filter(({ Id }) => !known.has(Id)),
+      near.value.filter(({ Id, DocNumber }) => !known.has(Id) && !besides?.has(DocNumber ?? '')),
       entry,
     );
   }

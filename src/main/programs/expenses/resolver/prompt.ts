@@ -1,6 +1,7 @@
 /** What the model is shown of one expense, and the form of its answer. */
 import { z } from 'zod';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR, expensePaymentTypeSchema } from '#shared/expenses/index.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { RoomResult } from '#shared/rooms/roomResult.ts';
 import { categoryAccountsOf, paymentAccountsOf, words, type Accounts } from '../books/accounts.ts';
 import type { QuickBooksVendor } from '../books/answers.ts';
@@ -48,6 +49,12 @@ const id = z.union([text, z.int().transform(String)]);
 const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullable().catch(null);
 const ids = z.array(id).catch([]);
 
+/** One that is lost would let a private purchase into the books, so its other forms count too. */
+const questionSchema = z.preprocess(
+  (asked) => (isRecord(asked) ? { ...asked, text: asked.text ?? asked.question } : { text: asked }),
+  z.object({ kind: z.enum(QUESTION_KINDS).catch('other'), text, choices: z.array(text).catch([]) }),
+);
+
 /** A field that does not fit counts as not read, and is asked for. */
 export const proposalSchema = z.object({
   vendor: orNull(text),
@@ -60,11 +67,7 @@ export const proposalSchema = z.object({
   categoryAccountId: orNull(id),
   paymentType: orNull(expensePaymentTypeSchema),
   questions: z
-    .array(
-      orNull(
-        z.object({ kind: z.enum(QUESTION_KINDS).catch('other'), text, choices: z.array(text).catch([]) }),
-      ),
-    )
+    .array(orNull(questionSchema))
     .catch([])
     .transform((questions) => questions.filter((question) => question !== null)),
   paymentAccountChoices: ids,

@@ -103,6 +103,16 @@ export function startRoomSetup(
   };
 }
 
+/** Whether the interview runs, or begins as the room is opened: nothing that its answers steer starts before it. */
+export function isRoomSetupAhead(workspaceId: string, programId: string): boolean {
+  const { enabled, active, completed, skipped } = roomSetupInterviewState(workspaceId, programId);
+  const room = enabled && !completed && !skipped && resolveProgramRoom(workspaceId, programId)?.identity;
+  if (active || !room) return active;
+  return (
+    roomSetupCanTakeTurn(workspaceId, programId) && !roomHasOwnerHistory(workspaceId, room.id, room.sessionId)
+  );
+}
+
 /** The jobs that have waited for the interview. Those that lack an account go on waiting for it. */
 function startWaitingJobs(workspaceId: string, programId: string): void {
   const setup = getActivatedProgramRoomSetup(workspaceId, programId);

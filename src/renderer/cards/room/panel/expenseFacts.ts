@@ -25,16 +25,21 @@ export const expenseFacts = (expense: ExpenseCandidate) =>
     ['Paid from', expense.sourceAccountRef?.name ?? expense.destinationAccount],
   ] as const;
 
+/** A name read from a receipt must not bring a line of its own. */
+const text = (from: unknown, ...path: string[]) => textOf(at(from, ...path))?.replaceAll(/\s+/g, ' ');
+
+/** The vendor that the approval adds to QuickBooks as well. */
+export const newVendorOf = ({ payload }: ExpenseAction) => text(payload, 'newVendor', 'DisplayName');
+
 /** Taken from the write that an approval is bound to, never from the reading beside it. */
-export function purchaseFacts({ payload, destinationCompanyLabel }: ExpenseAction) {
+export function purchaseFacts(action: ExpenseAction) {
+  const { payload, destinationCompanyLabel } = action;
   const { purchase } = payload;
-  // A name read from a receipt must not bring a line of its own.
-  const text = (from: unknown, ...path: string[]) => textOf(at(from, ...path))?.replaceAll(/\s+/g, ' ');
   const [total, lines] = [at(purchase, 'TotalAmt'), at(purchase, 'Line')];
   const categories = (Array.isArray(lines) ? lines : []).map((line: unknown) =>
     text(line, 'AccountBasedExpenseLineDetail', 'AccountRef', 'name'),
   );
-  const newVendor = text(payload, 'newVendor', 'DisplayName');
+  const newVendor = newVendorOf(action);
   const paidBy = text(purchase, 'PaymentType') ?? '';
   return [
     ['Company', destinationCompanyLabel],

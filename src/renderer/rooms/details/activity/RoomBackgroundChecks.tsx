@@ -54,9 +54,9 @@ export function RoomBackgroundChecks({ view, onOpenEntry, onOpenSettings }: Room
           Latest source check: {localTime(lastProbe.checkedAt)} · {latestProbeSentence(lastProbe)}
         </Note>
       )}
-      {recentChecks.length === 0 ? (
-        <Note>No background check has started yet.</Note>
-      ) : (
+      {/* A check that found nothing, or that needed no agent, is no run. */}
+      {recentChecks.length === 0 && !lastProbe && <Note>No background check has started yet.</Note>}
+      {recentChecks.length > 0 && (
         <div>
           <h4 className="kind">Recent checks</h4>
           {recentChecks.map(({ runId, startedAt, finishedAt, summary, cost }) => (
