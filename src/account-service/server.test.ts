@@ -118,7 +118,7 @@ test.each([
   {
     case: 'a form that this page did not show',
     change: { formToken: 'made up' },
-    shown: 'Sign in to Tavrin',
+    shown: 'Set up Tavrin',
   },
 ])('$case signs nobody in', async ({ change, shown }) => {
   const { page, poll } = await startLogin();

@@ -13,7 +13,7 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 const FACT = 'Our supplier for vinyl is Nordfolie.';
 const QUESTION = 'Who is our supplier for vinyl?';
 const OTHER_FACT = 'Our accountant is Mara Lind.';
-const UNDER_A_REPLY = 'button[aria-label="Correct this"]';
+const UNDER_A_REPLY = 'footer button[aria-haspopup="menu"]';
 const PATIENTLY = { timeout: 20_000 };
 
 let models: ModelStandIns;

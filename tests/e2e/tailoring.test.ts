@@ -80,7 +80,7 @@ test('proposals stay out of the draft, take none of the text along, and what is 
   await press('Chat');
   await page.locator('aside[aria-label=Chat] textarea').click();
   await page.keyboard.type('suggest an edit\n');
-  await page.waitForSelector('.bn-editor [aria-label="Copilot suggestion"]');
+  await page.waitForSelector('.bn-editor [aria-label="Suggested edit"]');
   await expectAccessible(page);
   await pressInText('Accept');
   await expect.poll(storedText, patiently).toMatch(/^In short\n[^]*of brass[^]*Polish/);

@@ -63,17 +63,17 @@ export function signInPage(form: SignInForm): Page {
   const focusEmail = !focusName && (problems.email !== undefined || fields.email === '');
   return {
     status: problems.name === undefined && problems.email === undefined ? 200 : 422,
-    title: 'Sign in to Tavrin',
+    title: 'Set up Tavrin',
     body: html`<main class="sign-in">
       <div class="sheet">
         ${logo}
-        <h1>Sign in to Tavrin</h1>
+        <h1>Set up Tavrin</h1>
         <p class="quiet">Your account is kept on this computer only.</p>
         <form method="post">
           <input type="hidden" name="formToken" value="${form.formToken}" />
           ${field(form, { name: 'name', label: 'Your name', type: 'text', autofocus: focusName })}
           ${field(form, { name: 'email', label: 'Email address', type: 'email', autofocus: focusEmail })}
-          <button ${focusName || focusEmail ? nothing : html`autofocus`}>Sign in</button>
+          <button ${focusName || focusEmail ? nothing : html`autofocus`}>Set up</button>
         </form>
       </div>
       <footer>
@@ -86,9 +86,9 @@ export function signInPage(form: SignInForm): Page {
 }
 
 export function signedInPage(): Page {
-  return message(200, 'You are signed in', 'You can return to Tavrin.');
+  return message(200, 'Your account is set up', 'You can return to Tavrin.');
 }
 
 export function expiredPage(): Page {
-  return message(410, 'This sign-in has expired', 'Go back to Tavrin and start it again.');
+  return message(410, 'This page has expired', 'Go back to Tavrin and start again.');
 }

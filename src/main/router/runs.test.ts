@@ -24,7 +24,7 @@ import {
   type AgentScript,
 } from '#main/engine/engine.fixture.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
-import { startPlaybookRuns } from '#main/engine/index.ts';
+import { readRun, startPlaybookRuns } from '#main/engine/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -329,6 +329,19 @@ it('passes notes on while somebody can read them, and says when nobody can', asy
     { type: 'reject' },
     { type: 'steer', payload: { message: 'Again' } },
   ]);
+});
+
+it('does anew what was left lying for days, with what that run was given', async () => {
+  const old = await start({ approvalRequired: true });
+  await vi.waitFor(() => expect(statusOf(old)).toBe('awaiting_approval'));
+  await expect(runs.startAgain({ runId: old })).rejects.toThrow('can no longer be started again');
+  const inputs = { ...readRun(old)?.inputs, customer: 'Dana', _heldBack: true };
+  getDb().update(workflowRuns).set({ status: 'interrupted', inputs }).where(eq(workflowRuns.id, old)).run();
+  const { runId } = await runs.startAgain({ runId: old });
+  expect(statusOf(old)).toBe('cancelled');
+  expect(readRun(runId)).toMatchObject({ inputs: { customer: 'Dana' }, triggerKind: 'manual' });
+  expect(readRun(runId)?.inputs).not.toHaveProperty('_heldBack');
+  await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
 });
 
 it('says before a start that it would be refused', async () => {

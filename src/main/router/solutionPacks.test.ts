@@ -135,7 +135,7 @@ it('does not report a run as done whose key the service refuses', async () => {
   });
   expect(await finished(runId!)).toMatchObject({
     status: 'completed_with_errors',
-    error: expect.stringMatching(/^Every call of this run.*get_stock_quote/),
+    error: expect.stringMatching(/^Every call of this run.*“Get stock quote”/),
   });
 });
 

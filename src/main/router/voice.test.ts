@@ -99,15 +99,22 @@ it.each([
 
 it('says what is missing when there is no way to a transcription', async () => {
   const { requests } = await startProxy();
-  expect(await voice.createLiveSession()).toEqual({ mode: 'batch' });
-  await expect(voice.transcribeAudio(recording)).rejects.toMatchObject({ code: 'UNAUTHORIZED' });
+  const signedOut = 'Sign in to Tavrin to use voice input.';
+  // Before anything is recorded.
+  expect(await voice.createLiveSession()).toEqual({ mode: 'batch', refusal: signedOut });
+  await expect(voice.transcribeAudio(recording)).rejects.toMatchObject({
+    code: 'UNAUTHORIZED',
+    message: signedOut,
+  });
   expect(requests).toEqual([]);
 
   owner.token = 'of this computer';
   vi.stubEnv('TAVRIN_PROXY_URL', undefined);
   vi.stubEnv('TAVRIN_AUTH_URL', undefined);
+  const message = 'Voice input needs an OpenAI API key. Go to Settings to add it.';
+  expect(await voice.createLiveSession()).toEqual({ mode: 'batch', refusal: message });
   await expect(voice.transcribeAudio(recording)).rejects.toMatchObject({
     code: 'PRECONDITION_FAILED',
-    message: 'Voice input needs an OpenAI API key. Go to Settings to add it.',
+    message,
   });
 });

@@ -1,7 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { createBrowserRouter, Navigate, useRouteError } from 'react-router';
 import { RouterProvider } from 'react-router/dom';
-import { toast } from 'sonner';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { followPageFocus } from '#renderer/ui/pageFocus.ts';
 import { ToastHost } from '#renderer/ui/ToastHost.tsx';
@@ -29,7 +28,6 @@ export function App({ beside }: { beside?: ReactNode }) {
         <PointerEventsSafetyNet />
         <AuthGate>
           <RouterProvider router={router} />
-          <DataNotices />
         </AuthGate>
         <ThemedToastHost />
         <TextMenu />
@@ -65,28 +63,4 @@ function ScreenNotLoaded() {
       />
     </div>
   );
-}
-
-/** The files are checked while the window is open already, which takes a while for large ones. */
-const ASK_AGAIN_MS = 10_000;
-
-/** Tells of damage to the owner's data. Each notice stays until the owner has put it away, and never comes back. */
-function DataNotices() {
-  const { data: notices } = api.application.dataNotices.useQuery(undefined, {
-    refetchInterval: ASK_AGAIN_MS,
-  });
-  const { mutate: markRead } = api.application.markDataNoticeRead.useMutation();
-  useEffect(() => {
-    for (const { id, title, text } of notices ?? []) {
-      const onRead = () => markRead({ id });
-      toast.warning(title, {
-        id,
-        description: text,
-        duration: Infinity,
-        action: { label: 'Got it', onClick: onRead },
-        onDismiss: onRead,
-      });
-    }
-  }, [notices, markRead]);
-  return null;
 }

@@ -4,6 +4,7 @@ import { useFeedbackDialog } from './feedback/useFeedbackDialog.ts';
 import { FindBar } from './find/FindBar.tsx';
 import type { NavGroup } from './navigation/items.ts';
 import { CommandPalette } from './palette/CommandPalette.tsx';
+import { useNotingPlaces } from './palette/lastUsed.ts';
 import { RunToasts } from './runs/RunToasts.tsx';
 import { useRuns } from './runs/useRuns.ts';
 import { useShortcut } from './shortcuts.ts';
@@ -31,6 +32,7 @@ export function WindowTools({ places, paletteOpen, onPaletteOpenChange }: Window
   const find = () => setIsFinding(true);
   useFollowActiveProject();
   useUsageRecording();
+  useNotingPlaces(places);
   useShortcut('k', () => onPaletteOpenChange(!paletteOpen));
   useShortcut('f', find);
   return (

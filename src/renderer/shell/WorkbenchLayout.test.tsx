@@ -12,7 +12,7 @@ import { WorkbenchLayout } from './WorkbenchLayout.tsx';
 const user = { id: 'u1', email: 'marta@example.com', name: 'Marta', emailVerified: true };
 const methods = { google: false, github: false, thisComputer: true };
 
-const renderLayout = () =>
+const renderLayout = (answers = {}) =>
   renderInWindow(
     <Routes>
       <Route element={<WorkbenchLayout />}>
@@ -27,6 +27,7 @@ const renderLayout = () =>
         'home.decisionStack': () => ({ cards: [] }),
         'feed.listItems': () => ({ items: [], total: 0, hasMore: false }),
         'programs.list': () => [],
+        ...answers,
       },
     },
   );
@@ -47,6 +48,22 @@ test('the rail lists only screens that there are', async () => {
   await expect.element(screen.getByText('No briefings yet')).toBeVisible();
   expect(accessibilityFindings(document.body)).toEqual([]);
   expect(useUIStore.getState().pageContext).toEqual({ page: 'home' });
+});
+
+test('damage to the data is told above the page, until the owner has read it', async () => {
+  await page.viewport(900, 600);
+  const notice = { id: 'lost', title: 'Saved keys cannot be read any more', text: 'Enter them again.' };
+  const { screen, main } = await renderLayout({ 'application.dataNotices': () => [notice] });
+  main.answer('application.markDataNoticeRead', () => {
+    main.answer('application.dataNotices', () => []);
+    return { success: true };
+  });
+  await expect.element(screen.getByText(notice.title)).toBeVisible();
+  const bottom = screen.getByText(notice.title).element().getBoundingClientRect().bottom;
+  const heading = screen.getByRole('heading', { level: 1 });
+  expect(heading.element().getBoundingClientRect().top).toBeGreaterThan(bottom);
+  await screen.getByRole('button', { name: 'Got it' }).click();
+  await expect.element(screen.getByText(notice.title)).not.toBeInTheDocument();
 });
 
 test('who opens a place by keyboard is in it, and can skip the rail', async () => {

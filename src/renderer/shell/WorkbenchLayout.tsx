@@ -3,6 +3,7 @@ import { Outlet, useLocation } from 'react-router';
 import { startTabAt } from '#renderer/ui/pageFocus.ts';
 import { SkipButton } from '#renderer/ui/SkipButton.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { DataNotices } from './DataNotices.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { CrewPickerPopover } from './navigation/CrewPickerPopover.tsx';
 import { directSection } from './navigation/directSection.ts';
@@ -106,6 +107,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
       )}
       <div ref={screen} className="flex min-w-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col">
+          <DataNotices />
           {/* The documents' tabs, folders and chat stay while one document gives way to another. */}
           <ErrorBoundary key={pathname.startsWith('/artifacts') ? '/artifacts' : pathname}>
             <Outlet />

@@ -1,6 +1,8 @@
 import { useNavigate } from 'react-router';
 import { create } from 'zustand';
 import type { RoomRequiredReview } from '#shared/rooms/index.ts';
+import { useActiveProjectId } from './uiStore.ts';
+import { keepUnsent, sendingKey } from './unsentWork.ts';
 
 export interface ChatRequest {
   message: string;
@@ -11,10 +13,17 @@ export interface ChatRequest {
   options?: { requiredReview?: RoomRequiredReview | undefined; isComposed?: boolean } | undefined;
 }
 
-/** The message that the chat begins a conversation with as soon as it is drawn. A reload must not send it again. */
-export const useChatRequest = create<{ request?: ChatRequest }>(() => ({}));
+/**
+ * The message that the chat begins a conversation with as soon as it is drawn. A window that ends before must not send it
+ * again, but offers it there: until then it is stored under `keptAs`.
+ */
+export const useChatRequest = create<{ request?: ChatRequest; keptAs?: string }>(() => ({}));
 
-export const forgetChatRequest = (): void => useChatRequest.setState({ request: undefined });
+export function forgetChatRequest(): void {
+  const { keptAs } = useChatRequest.getState();
+  if (keptAs) keepUnsent(keptAs, undefined);
+  useChatRequest.setState({ request: undefined, keptAs: undefined });
+}
 
 /** The screen before the chat stays until that is drawn, and the owner may go on writing there. */
 function joined(waiting: ChatRequest | undefined, next: ChatRequest): ChatRequest {
@@ -32,8 +41,12 @@ function joined(waiting: ChatRequest | undefined, next: ChatRequest): ChatReques
 /** Opens the chat and sends a message in the owner's name. */
 export function useAskChat(): (message: string, options?: ChatRequest['options']) => void {
   const navigate = useNavigate();
+  const workspaceId = useActiveProjectId();
   return (message, options) => {
-    useChatRequest.setState(({ request }) => ({ request: joined(request, { message, options }) }));
+    const { request: waiting, keptAs = sendingKey(workspaceId, null) } = useChatRequest.getState();
+    const request = joined(waiting, { message, options });
+    keepUnsent(keptAs, JSON.stringify({ content: request.message }));
+    useChatRequest.setState({ request, keptAs });
     void navigate('/?view=chat');
   };
 }

@@ -95,8 +95,26 @@ export const forgetUnsentFields = (workspaceId: string, start: string): void =>
 export const draftKey = (workspaceId: string, sessionId: string | null) =>
   `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;
 
-export const roomDraftKey = ({ workspaceId, programId }: RoomKey) =>
-  draftKey(workspaceId, `room:${programId}`);
+const thisWindow = crypto.randomUUID();
+
+/** Of a message on its way to a chat. What still stands there when the window has ended is offered in that chat again. */
+export const sendingKey = (workspaceId: string, sessionId: string | null) =>
+  `${draftKey(workspaceId, sessionId)}:sending:${thisWindow}:${crypto.randomUUID()}`;
+
+const SENDING = /^(.+):sending:([^:]+):/;
+
+/** The keys of what another window had sent when it ended, each with that of its chat's draft. */
+export const sendingLeft = (): { key: string; draft: string }[] =>
+  Object.keys(localStorage).flatMap((key) => {
+    const [, draft, window] = SENDING.exec(key) ?? [];
+    return draft && window !== thisWindow ? { key, draft } : [];
+  });
+
+/** The name of a field of a room's, which is forgotten with the room. Without one, that of its composer. */
+export const roomField = ({ programId }: Pick<RoomKey, 'programId'>, field?: string): string =>
+  ['room', programId, ...(field ? [field] : [])].join(':');
+
+export const roomDraftKey = (room: RoomKey) => draftKey(room.workspaceId, roomField(room));
 
 /** What waits to be sent about one of a room's cards. */
 export const aboutCardKey = (room: RoomKey, cardId: string) => `${roomDraftKey(room)}:about:${cardId}`;
@@ -121,7 +139,7 @@ export function forgetCardEdits({
 export function forgetUnsentOfRoom(room: RoomKey): void {
   forgetCardEdits(room);
   keepUnsent(roomDraftKey(room), undefined);
-  forgetUnsent(aboutCardKey(room, ''));
+  forgetUnsent(`${roomDraftKey(room)}:`);
 }
 
 export function forgetUnsentOfWorkspace(workspaceId: string): void {

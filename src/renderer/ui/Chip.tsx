@@ -3,6 +3,7 @@ import { cn } from './cn.ts';
 
 interface ChipProps extends ComponentProps<'button'> {
   on: boolean;
+  /** That there is none goes without saying. */
   count?: number;
 }
 
@@ -20,7 +21,7 @@ export function Chip({ on, count, className, children, ...rest }: ChipProps) {
       )}
     >
       {children}
-      {count !== undefined && <span className="text-small text-ink-3">{count}</span>}
+      {Boolean(count) && <span className="text-small text-ink-3">{count}</span>}
     </button>
   );
 }

@@ -17,7 +17,7 @@ export const Letter = ({ children, label, className }: LetterProps) => (
     // Scrolled by keyboard as well.
     tabIndex={0}
     className={cn(
-      'max-h-88 overflow-auto rounded-2 bg-raised px-5 py-3.5 font-serif text-letter wrap-anywhere whitespace-pre-wrap shadow-1',
+      'max-h-88 overflow-auto rounded-2 border border-line bg-raised px-5 py-3.5 font-serif text-letter wrap-anywhere whitespace-pre-wrap',
       className,
     )}
   >

@@ -1,4 +1,5 @@
 import { Check, CircleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Spinner } from './Spinner.tsx';
 
 interface SettingFeedbackProps {
@@ -6,10 +7,12 @@ interface SettingFeedbackProps {
   mutation: { error: { message: string } | null; isPending: boolean; isSuccess: boolean };
   /** There is an edit that is not saved yet. */
   dirty?: boolean;
+  /** What its place says while there is nothing to tell. */
+  children?: ReactNode;
 }
 
 /** Whether a change has been saved, and if not why. */
-export function SettingFeedback({ mutation, dirty = false }: SettingFeedbackProps) {
+export function SettingFeedback({ mutation, dirty = false, children }: SettingFeedbackProps) {
   if (mutation.error) {
     return (
       <p role="alert" className="flex gap-1.5 text-small text-failed-ink">
@@ -29,12 +32,12 @@ export function SettingFeedback({ mutation, dirty = false }: SettingFeedbackProp
         </>
       ) : dirty ? (
         'Unsaved changes'
+      ) : mutation.isSuccess ? (
+        <>
+          <Check /> Saved
+        </>
       ) : (
-        mutation.isSuccess && (
-          <>
-            <Check /> Saved
-          </>
-        )
+        children
       )}
     </p>
   );

@@ -5,7 +5,8 @@ import { cn } from './cn.ts';
 export interface Tab<Value extends string> {
   value: Value;
   label: ReactNode;
-  count?: number;
+  /** That there is none is left to the panel. */
+  count?: number | undefined;
 }
 
 interface TabsProps<Value extends string> {
@@ -44,7 +45,7 @@ export function Tabs<Value extends string>({
             className="-mb-px border-b-2 border-transparent py-1.5 font-medium text-ink-2 hover:text-ink data-[state=active]:border-accent-ink data-[state=active]:text-ink"
           >
             {tab.label}
-            {tab.count !== undefined && <span className="ml-1 text-small text-ink-3">{tab.count}</span>}
+            {Boolean(tab.count) && <span className="ml-1 text-small text-ink-3">{tab.count}</span>}
           </Primitive.Trigger>
         ))}
       </Primitive.List>

@@ -10,6 +10,7 @@ import { PRODUCT_MAP_CONTENT } from './productMapContent.ts';
 const PREVIOUS_CONTENT_HASHES: readonly string[] = [
   '54f1e5943872d8b52f81e9b0f7ea4dcdcfdc08e17c88e9c97471f75085b56df4',
   '6d3a500742e5d002116ce0bd7f7e6b2eb44d8645c9183828f8201483085edf9b',
+  '0e437cd2fbcb8d9013935a3b740c4317ecb3133d56a3ec44c685b6550f617f4c',
 ];
 
 /** What only outdated texts say. */

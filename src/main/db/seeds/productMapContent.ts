@@ -7,7 +7,7 @@ export const PRODUCT_MAP_CONTENT = `# Tavrin Product Map
 Where things are in Tavrin. Use these names when you tell the owner where to find something, and never invent a screen.
 
 - **Home**: what needs the owner now, and what agents have found. Work starts in the box below: "Run" for a wish, "Build" for a workflow.
-- **Team**: the rooms. In each, agents look after one area, such as the inbox or bids, with cards for results and questions, accounts of their own and a monthly budget. Under "Direct" the owner talks to one agent.
+- **Rooms**: in each, agents look after one area, such as the inbox or bids, with cards for results and questions, accounts of their own and a monthly budget. Under "Direct" the owner talks to one agent.
 - **Documents**: all that is written, also spreadsheets, slides and e-mail drafts.
 - **Knowledge**: what agents know of the business: papers, guidelines, folders from the owner's disk. What is always active stands in every agent's prompt; the rest is used when it fits.
 - **To-dos**: what the owner or an agent still has to do.

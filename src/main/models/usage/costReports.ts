@@ -39,7 +39,13 @@ export function costByRun(workspaceId: string, limit: number) {
     .groupBy(llmUsage.runId)
     .all();
   const runs = getDb()
-    .select({ id: workflowRuns.id, name: workflowRuns.playbookName, startTime: workflowRuns.startTime })
+    .select({
+      id: workflowRuns.id,
+      name: sql<
+        string | null
+      >`coalesce(nullif(trim(${workflowRuns.playbookName}), ''), ${workflowRuns.taskTitle})`,
+      startTime: workflowRuns.startTime,
+    })
     .from(workflowRuns)
     .where(inArray(workflowRuns.id, runIds))
     .all();

@@ -156,6 +156,11 @@ describe('cost reports', () => {
     db.insert(workflowRuns)
       .values({ id: 'r', workspaceId: 'w', agentId: 'a', playbookName: 'Weekly', startTime: '2026-01-01' })
       .run();
+    const task = { playbookName: '', taskTitle: 'Question about a card', startTime: '2025-12-31' };
+    db.insert(workflowRuns)
+      .values({ id: 'task', workspaceId: 'w', agentId: 'a', ...task })
+      .run();
+    spend(1, '2026-01-31', { runId: 'task' });
     spend(1, '2026-02-01', { runId: 'r', sessionId: 's' });
     spend(2, '2026-02-04', { runId: 'r' });
     spend(4, '2026-02-02', { runId: 'gone' });
@@ -177,6 +182,7 @@ describe('cost reports', () => {
         playbookName: '(unknown)',
         startTime: '2026-02-02T00:00:00.000Z',
       }),
+      expect.objectContaining({ runId: 'task', playbookName: task.taskTitle }),
     ]);
     expect(costByRun('w', 1)).toHaveLength(1);
     expect(costBySession('w', 20)).toMatchObject([

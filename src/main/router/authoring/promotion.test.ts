@@ -496,6 +496,32 @@ test('an edit begins with what has worked and asks for nothing that was answered
   expect(await begin()).toMatchObject({ untested: [{}, {}] });
 });
 
+test('a second edit sees the conditions of the first, and stands on the same proof', async () => {
+  const { session, promote } = draft();
+  const physicalPlan = synthesizePhysicalPlan([FIND, SEND], {});
+  updateSessionRow(getDb(), session.id, {
+    semanticCompileResultJson: { status: 'compiled', physicalPlan } as never,
+  });
+  await promote();
+  const { id: playbookId, workspaceId } = getDb().select().from(playbooks).get()!;
+  const at = new Date().toISOString();
+  storeQueuedRun({ playbookId, status: 'completed', startTime: at, endTime: at });
+  const edit = async (guardrails?: string[]) => {
+    const request = { workspaceId, createdBy: 'user', playbookId };
+    const { authoringSessionId } = await authoring.forkPlaybook(request);
+    const { playbookDraft } = getById(authoringSessionId);
+    const { untested } = await authoring.promoteReadiness({ workspaceId, authoringSessionId });
+    if (guardrails) {
+      updateSessionRow(getDb(), authoringSessionId, { playbookDraftJson: { ...playbookDraft, guardrails } });
+    }
+    await authoring.promote({ workspaceId, authoringSessionId, promotedBy: 'user' });
+    return { seen: playbookDraft?.guardrails, untested };
+  };
+  expect(await edit(['Leave out envelopes.'])).toEqual({ seen: undefined, untested: [] });
+  expect(await edit(['Name envelopes too.'])).toEqual({ seen: ['Leave out envelopes.'], untested: [] });
+  expect(saved()).toMatchObject([{ guardrails: ['Name envelopes too.'] }]);
+});
+
 test('an edit leaves off and out what the owner has switched off and emptied meanwhile', async () => {
   await draft().promote();
   const { id, workspaceId, trigger } = getDb()

@@ -2,6 +2,7 @@ import {
   credentialHome,
   getApprovedHosts,
   getNamedCredential,
+  isSettingName,
   looksSensitive,
   replaceCredentialTokens,
   type CredentialRef,
@@ -71,7 +72,8 @@ export function injectCredentials<Args>(
       return null;
     }
     substituted++;
-    registerSecret?.(`${name}.${field}`, value);
+    // A user name is often the owner's own address, which answers may say.
+    if (!isSettingName(field)) registerSecret?.(`${name}.${field}`, value);
     if (!looksSensitive(heldBy)) plainFields.add(heldBy);
     return value;
   }

@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { chatSessions, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { cutAtWord } from '#shared/cutAtWord.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { incognitoChatStore } from '../chat/IncognitoChatStore.ts';
 import { saveAnswerOrKeep } from '../chat/unsavedAnswers.ts';
@@ -117,7 +118,8 @@ export function maybeUpdateSessionTitle({ sessionId, userMessage, incognito }: A
       .get();
     if (!session) return;
     // The words of an incognito chat stay off the disk, its title included.
-    const title = session.title === 'New Chat' && !incognito ? userMessage?.trim().slice(0, TITLE_CHARS) : '';
+    const isUnnamed = session.title === 'New Chat' && !incognito;
+    const title = isUnnamed && cutAtWord(userMessage?.trim() ?? '', TITLE_CHARS);
     getDb()
       .update(chatSessions)
       .set({ updatedAt: timestamp(), ...(title && { title }) })

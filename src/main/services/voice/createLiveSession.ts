@@ -3,6 +3,7 @@ import { getStoredApiKey, isManagedRouteAvailable } from '#main/models/index.ts'
 import { isRecord } from '#shared/isRecord.ts';
 import { openaiClient } from './openai.ts';
 import { postToProxy, proxyAccessToken } from './proxy.ts';
+import { refusalToTranscribe } from './transcribeAudio.ts';
 
 const log = createLogger('voice');
 
@@ -23,8 +24,8 @@ const liveSessionConfig = {
 
 export type LiveSession =
   | { mode: 'live'; clientSecret: string; session: Record<string, unknown> }
-  /** The window records a clip instead and sends it whole. */
-  | { mode: 'batch' };
+  /** The window records a clip instead and sends it whole, unless `refusal` says why nobody could write it down. */
+  | { mode: 'batch'; refusal?: string };
 
 /** What the window needs to have speech written down while it is spoken. Never fails. */
 export async function createLiveSession(): Promise<LiveSession> {
@@ -40,7 +41,8 @@ export async function createLiveSession(): Promise<LiveSession> {
       'live transcription unavailable; using batch',
     );
   }
-  return { mode: 'batch' };
+  const refusal = await refusalToTranscribe().catch(() => undefined);
+  return { mode: 'batch', ...(refusal && { refusal: refusal.message }) };
 }
 
 async function openOwnSession(apiKey: string): Promise<LiveSession> {

@@ -27,17 +27,25 @@ async function transcribeViaByok(apiKey: string, { audioBase64, mimeType }: Reco
   return text;
 }
 
+/** Why no recording can be written down now. Undefined where one can. */
+export async function refusalToTranscribe(): Promise<ServiceError | undefined> {
+  if (getStoredApiKey('openai')) return undefined;
+  if (!(await proxyAccessToken())) return signedOut();
+  return isManagedRouteAvailable()
+    ? undefined
+    : new ServiceError(
+        'PRECONDITION_FAILED',
+        'Voice input needs an OpenAI API key. Go to Settings to add it.',
+      );
+}
+
 const signedOut = () => new ServiceError('UNAUTHORIZED', 'Sign in to Tavrin to use voice input.');
 
 async function transcribeViaProxy({ audioBase64, mimeType, durationMs }: Recording): Promise<string> {
+  const refused = await refusalToTranscribe();
+  if (refused) throw refused;
   const token = await proxyAccessToken();
   if (!token) throw signedOut();
-  if (!isManagedRouteAvailable()) {
-    throw new ServiceError(
-      'PRECONDITION_FAILED',
-      'Voice input needs an OpenAI API key. Go to Settings to add it.',
-    );
-  }
   const response = await postToProxy('/v1/audio/transcriptions', token, {
     audioBase64,
     mimeType,

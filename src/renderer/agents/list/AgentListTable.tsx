@@ -43,6 +43,7 @@ export function AgentListTable({ agents, ...actions }: { agents: ListedAgent[] }
   const sorted = sort
     ? agents.toSorted((one, other) => ORDERS[sort.column](one, other) * (sort.descending ? -1 : 1))
     : agents;
+  const areSet = agents.some(ownSettings);
   function sortable(column: Column, label: string, width: string) {
     const isSorted = sort?.column === column;
     const [Arrow, direction] = sort?.descending
@@ -68,7 +69,7 @@ export function AgentListTable({ agents, ...actions }: { agents: ListedAgent[] }
           {sortable('name', 'Agent', 'w-52.5')}
           <Th className="w-25">Status</Th>
           {sortable('lastRun', 'Last Run', 'w-50')}
-          <Th>Set differently</Th>
+          {areSet && <Th>Set differently</Th>}
           <Th figures className="w-30">
             <span className="sr-only">Actions</span>
           </Th>
@@ -76,7 +77,7 @@ export function AgentListTable({ agents, ...actions }: { agents: ListedAgent[] }
       </thead>
       <tbody>
         {sorted.map((agent) => (
-          <Row key={agent.id} agent={agent} {...actions} />
+          <Row key={agent.id} agent={agent} showsSettings={areSet} {...actions} />
         ))}
       </tbody>
     </Table>
@@ -94,7 +95,7 @@ const ownSettings = ({ preferredModel, tools, planApproval, maxCostPerRun }: Lis
     .filter(Boolean)
     .join(' · ');
 
-function Row({ agent, ...on }: { agent: ListedAgent } & Actions) {
+function Row({ agent, showsSettings, ...on }: { agent: ListedAgent; showsSettings: boolean } & Actions) {
   const { name, role, lastRun } = agent;
   const isActive = agent.status === 'active';
   return (
@@ -128,9 +129,11 @@ function Row({ agent, ...on }: { agent: ListedAgent } & Actions) {
           'No runs yet'
         )}
       </Td>
-      <Td className="text-ink-2">
-        <p className="line-clamp-2">{ownSettings(agent)}</p>
-      </Td>
+      {showsSettings && (
+        <Td className="text-ink-2">
+          <p className="line-clamp-2">{ownSettings(agent)}</p>
+        </Td>
+      )}
       <Td figures>
         <IconButton
           icon={MessageSquare}

@@ -19,7 +19,7 @@ import { Table, Th } from '#renderer/ui/Table.tsx';
 import { formatCredits } from '#shared/schemas/credits.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { agentPath, TextLink } from '../parts.tsx';
-import { AgentFigures, Bar, GroupRows, Tile, Tiles } from './reportParts.tsx';
+import { AgentFigures, Bar, GroupRows, Tile, Tiles, type ShownColumns } from './reportParts.tsx';
 import { formatChange, formatPercent, useArmSwitch } from './usageRules.ts';
 
 const PERIODS = optionsOf<ArmPeriod>({
@@ -92,6 +92,10 @@ function Report({ room, ...span }: Span & { room: string | null }) {
   }, [isLoaded, room]);
   if (!data) return <Pending error={error} refetch={refetch} />;
   const { totals, groups, range } = data;
+  const shows = {
+    asked: groups.some(({ asked }) => asked > 0),
+    costEach: groups.some(({ costPerOutcomeUsd }) => costPerOutcomeUsd !== null),
+  };
   return (
     <>
       <Tiles>
@@ -131,17 +135,21 @@ function Report({ room, ...span }: Span & { room: string | null }) {
                 <Th figures className="w-16">
                   Clean
                 </Th>
-                <Th figures className="w-16">
-                  Asked
-                </Th>
+                {shows.asked && (
+                  <Th figures className="w-16">
+                    Asked
+                  </Th>
+                )}
                 <Th className="w-36 @max-[56rem]:w-30">Outcome</Th>
-                <Th figures className="w-22">
-                  Cost each
-                </Th>
+                {shows.costEach && (
+                  <Th figures className="w-22">
+                    Cost each
+                  </Th>
+                )}
                 <Th className="w-50 @max-[56rem]:w-26">Trend</Th>
               </tr>
             </thead>
-            <Groups groups={groups} room={room} />
+            <Groups groups={groups} room={room} shows={shows} />
           </Table>
         )}
       </Sheet>
@@ -155,15 +163,21 @@ interface GroupsProps {
   groups: ComponentProps<typeof GroupRows>['group'][];
   /** The one that the address leads to. */
   room: string | null;
+  shows: ShownColumns;
 }
 
 /** What fills the window is drawn before what lies below it. */
-function Groups({ groups, room }: GroupsProps) {
+function Groups({ groups, room, shows }: GroupsProps) {
   const drawn = useDeferredValue(groups.length, room === null ? GROUPS_IN_VIEW : undefined);
   return groups
     .slice(0, drawn)
     .map((group) => (
-      <GroupRows key={group.id} group={group} highlighted={room !== null && group.programId === room} />
+      <GroupRows
+        key={group.id}
+        group={group}
+        highlighted={room !== null && group.programId === room}
+        shows={shows}
+      />
     ));
 }
 

@@ -16,7 +16,19 @@ type Row = Group['agents'][number];
 
 const LEAST_PERCENT = 2;
 
-export function GroupRows({ group, highlighted }: { group: Group; highlighted: boolean }) {
+/** Which columns have something to say of any room or agent. */
+export interface ShownColumns {
+  asked: boolean;
+  costEach: boolean;
+}
+
+interface GroupRowsProps {
+  group: Group;
+  highlighted: boolean;
+  shows: ShownColumns;
+}
+
+export function GroupRows({ group, highlighted, shows }: GroupRowsProps) {
   const { kind, budgetUsd, costUsd, outcome, costPerOutcomeUsd } = group;
   return (
     <tbody className={cn(highlighted && 'outline-2 -outline-offset-2 outline-running')}>
@@ -27,7 +39,7 @@ export function GroupRows({ group, highlighted }: { group: Group; highlighted: b
             <Pill>{budgetUsd === null ? 'Uses the app budget' : againstBudget(costUsd, budgetUsd)}</Pill>
           )}
         </Td>
-        <Figures of={group} emphasised />
+        <Figures of={group} emphasised showsAsked={shows.asked} />
         <Td>
           {outcome ? (
             <>
@@ -37,21 +49,23 @@ export function GroupRows({ group, highlighted }: { group: Group; highlighted: b
             NOTHING
           )}
         </Td>
-        <Td figures>{costPerOutcomeUsd === null ? NOTHING : formatCredits(costPerOutcomeUsd)}</Td>
+        {shows.costEach && (
+          <Td figures>{costPerOutcomeUsd === null ? NOTHING : formatCredits(costPerOutcomeUsd)}</Td>
+        )}
         <Td />
       </tr>
       {group.agents.map((row) => (
-        <AgentRow key={row.agentId} row={row} indented />
+        <AgentRow key={row.agentId} row={row} shows={shows} />
       ))}
     </tbody>
   );
 }
 
-function AgentRow({ row, indented }: { row: Row; indented: boolean }) {
+function AgentRow({ row, shows }: { row: Row; shows: ShownColumns }) {
   const change = formatChange(row.changePct, row.costUsd > 0);
   return (
     <tr>
-      <Td className={cn('py-1.5', indented && 'pl-8')}>
+      <Td className="py-1.5 pl-8">
         <Link to={agentReportPath(row.agentId)} className="mr-2 font-medium hover:underline">
           {row.name}
         </Link>
@@ -62,9 +76,9 @@ function AgentRow({ row, indented }: { row: Row; indented: boolean }) {
         )}
         {row.role && <p className="line-clamp-2 text-small text-ink-3">{row.role}</p>}
       </Td>
-      <Figures of={row} />
+      <Figures of={row} showsAsked={shows.asked} />
       <Td>{row.producedLabel}</Td>
-      <Td />
+      {shows.costEach && <Td />}
       <Td>
         <span className="flex items-center gap-2 whitespace-nowrap">
           <Sparkline values={row.trend} />
@@ -75,14 +89,20 @@ function AgentRow({ row, indented }: { row: Row; indented: boolean }) {
   );
 }
 
-const Figures = ({ of, emphasised }: { of: Group | Row; emphasised?: boolean }) => (
+interface FiguresProps {
+  of: Group | Row;
+  emphasised?: boolean;
+  showsAsked: boolean;
+}
+
+const Figures = ({ of, emphasised, showsAsked }: FiguresProps) => (
   <>
     <Td figures className={cn('text-money-ink', emphasised && 'font-semibold')}>
       {formatCredits(of.costUsd)}
     </Td>
     <Td figures>{of.jobsStarted > 0 ? `${of.jobsFinished} of ${of.jobsStarted}` : NOTHING}</Td>
     <Td figures>{formatPercent(of.jobsClean, of.jobsStarted)}</Td>
-    <Td figures>{of.asked || NOTHING}</Td>
+    {showsAsked && <Td figures>{of.asked || NOTHING}</Td>}
   </>
 );
 

@@ -1,5 +1,5 @@
-import { Bookmark, BookmarkCheck, Eraser, NotebookPen, Pencil, type LucideIcon } from 'lucide-react';
-import { useState, type FormEvent } from 'react';
+import { Bookmark, BookmarkCheck, Brain, Eraser, NotebookPen, Pencil } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import type { z } from 'zod';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -7,9 +7,9 @@ import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
-import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { FormDialog } from '#renderer/ui/FormDialog.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
-import { Popover } from '#renderer/ui/Popover.tsx';
+import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { roomReplySchema } from '#shared/rooms/index.ts';
@@ -61,11 +61,12 @@ export function MessageFeedback({
     },
   });
 
-  const [isForgetting, setForgetting] = useState(false);
+  const [open, setOpen] = useState<'correct' | 'capture' | 'forget'>();
+  const close = () => setOpen(undefined);
   const forget = api.memory.forgetByMessage.useMutation({
     onError: toastError,
     async onSuccess({ forgotten }) {
-      setForgetting(false);
+      close();
       setSaved(false);
       if (forgotten > 0) toast.success('Forgotten', { description: 'The conversation itself stays.' });
       else toast.info('Nothing is remembered from this answer');
@@ -103,43 +104,65 @@ export function MessageFeedback({
 
   return (
     <>
-      <IconButton
-        icon={isSaved ? BookmarkCheck : Bookmark}
-        label={isSaved ? 'Remembered' : 'Remember this'}
-        pending={affirm.isPending}
-        disabled={isSaved}
-        onClick={() => affirm.mutate(roomSource ?? { workspaceId, assistantMessageId: messageId })}
-      />
-      <FeedbackForm
-        icon={Pencil}
-        label="Correct this"
-        field={`correction:${messageId}`}
-        submitLabel="Save correction"
-        onSubmit={correct}
+      <Menu
+        side="top"
+        trigger={
+          <Button variant="quiet" size="sm" pending={affirm.isPending}>
+            <Brain />
+            Memory
+          </Button>
+        }
       >
-        {(props) => (
-          <Field label="What is right?">
-            <TextArea rows={3} {...props} />
-          </Field>
-        )}
-      </FeedbackForm>
-      <FeedbackForm
-        icon={NotebookPen}
-        label="Save to memory"
-        field={`capture:${messageId}`}
-        submitLabel="Save"
-        onSubmit={capture}
-      >
-        {(props) => (
-          <Field label="Title" hint="You can leave it out.">
-            <Input {...props} />
-          </Field>
-        )}
-      </FeedbackForm>
-      <IconButton icon={Eraser} label="Forget this" onClick={() => setForgetting(true)} />
+        <MenuItem
+          icon={isSaved ? BookmarkCheck : Bookmark}
+          disabled={isSaved}
+          onSelect={() => affirm.mutate(roomSource ?? { workspaceId, assistantMessageId: messageId })}
+        >
+          {isSaved ? 'Remembered' : 'Remember this'}
+        </MenuItem>
+        <MenuItem icon={Pencil} onSelect={() => setOpen('correct')}>
+          Correct this…
+        </MenuItem>
+        <MenuItem icon={NotebookPen} onSelect={() => setOpen('capture')}>
+          Save to memory…
+        </MenuItem>
+        <MenuItem icon={Eraser} onSelect={() => setOpen('forget')}>
+          Forget this…
+        </MenuItem>
+      </Menu>
+      {open === 'correct' && (
+        <FeedbackForm
+          title="Correct this"
+          field={`correction:${messageId}`}
+          submitLabel="Save correction"
+          onSubmit={correct}
+          onClose={close}
+        >
+          {(props) => (
+            <Field label="What is right?">
+              <TextArea rows={3} {...props} />
+            </Field>
+          )}
+        </FeedbackForm>
+      )}
+      {open === 'capture' && (
+        <FeedbackForm
+          title="Save to memory"
+          field={`capture:${messageId}`}
+          submitLabel="Save"
+          onSubmit={capture}
+          onClose={close}
+        >
+          {(props) => (
+            <Field label="Title" hint="You can leave it out.">
+              <Input {...props} />
+            </Field>
+          )}
+        </FeedbackForm>
+      )}
       <ConfirmDialog
-        open={isForgetting}
-        onOpenChange={setForgetting}
+        open={open === 'forget'}
+        onOpenChange={close}
         title="Forget what was learnt here?"
         description="What Tavrin remembers from this answer and your question is deleted for good. The conversation itself stays."
         confirmLabel="Forget it"
@@ -152,56 +175,41 @@ export function MessageFeedback({
 }
 
 interface FeedbackFormProps {
-  icon: LucideIcon;
-  label: string;
+  title: string;
   field: string;
   submitLabel: string;
   /** Answers whether there was anything to save. */
   onSubmit: (text: string) => Promise<boolean>;
-  children: (props: {
-    value: string;
-    onChange: (event: { target: { value: string } }) => void;
-  }) => React.ReactNode;
+  onClose: () => void;
+  children: (props: { value: string; onChange: (event: { target: { value: string } }) => void }) => ReactNode;
 }
 
-/** A button with one question behind it. What was typed stays when it could not be saved. */
-function FeedbackForm({ icon: Icon, label, field, submitLabel, onSubmit, children }: FeedbackFormProps) {
-  const [open, setOpen] = useState(false);
+/** One question. What was typed stays when it could not be saved. */
+function FeedbackForm({ title, field, submitLabel, onSubmit, onClose, children }: FeedbackFormProps) {
   const [text, setText] = useUnsentText(field);
   const [isPending, setPending] = useState(false);
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
+  async function submit() {
     setPending(true);
     try {
       if (!(await onSubmit(text))) return;
       setText('');
-      setOpen(false);
+      onClose();
     } catch (error) {
       toast.error(messageOf(error));
     } finally {
       setPending(false);
     }
-  };
+  }
   return (
-    <Popover
-      label={label}
-      open={open}
-      onOpenChange={setOpen}
-      side="top"
-      align="end"
-      trigger={
-        <Button variant="quiet" size="sm" aria-label={label} title={label} className="w-7 px-0">
-          <Icon className="size-4!" />
-        </Button>
-      }
+    <FormDialog
+      title={title}
+      submitLabel={submitLabel}
+      pending={isPending}
+      onSubmit={() => void submit()}
+      onClose={onClose}
     >
-      <form onSubmit={(event) => void submit(event)} className="space-y-3">
-        {children({ value: text, onChange: ({ target }) => setText(target.value) })}
-        <Button type="submit" variant="accent" size="sm" pending={isPending}>
-          {submitLabel}
-        </Button>
-      </form>
-    </Popover>
+      {children({ value: text, onChange: ({ target }) => setText(target.value) })}
+    </FormDialog>
   );
 }

@@ -35,22 +35,29 @@ describe('feedback', () => {
         'memory.quickCapture': () => ({}),
       },
     });
-    return { screen, main };
+    const choose = async (name: string) => {
+      await screen.getByRole('button', { name: 'Memory' }).click();
+      await screen.getByRole('menuitem', { name, exact: false }).click();
+    };
+    return { screen, main, choose };
   };
 
   it('remembers an answer once', async () => {
-    const { screen, main } = await open();
-    await screen.getByRole('button', { name: 'Remember this' }).click();
+    const { screen, main, choose } = await open();
+    await choose('Remember this');
     await expect.element(screen.getByText(/^Nothing to remember/)).toBeVisible();
-    await expect.element(screen.getByRole('button', { name: 'Remembered' })).toBeDisabled();
+    await screen.getByRole('button', { name: 'Memory' }).click();
+    await expect
+      .element(screen.getByRole('menuitem', { name: 'Remembered' }))
+      .toHaveAttribute('aria-disabled', 'true');
     expect(main.calls).toEqual([
       { path: 'knowledge.affirmFromAnswer', input: { workspaceId: 'w', assistantMessageId: 'm' } },
     ]);
   });
 
   it('corrects with words only, and captures as much as fits', async () => {
-    const { screen, main } = await open({ memoryIds: ['k'] });
-    await screen.getByRole('button', { name: 'Correct this' }).click();
+    const { screen, main, choose } = await open({ memoryIds: ['k'] });
+    await choose('Correct this');
     await screen.getByRole('textbox').fill('  ');
     await screen.getByRole('button', { name: 'Save correction' }).click();
     await screen.getByRole('textbox').fill(' Paid in May ');
@@ -58,7 +65,7 @@ describe('feedback', () => {
     await expect.element(screen.getByText('Correction noted')).toBeVisible();
     // It lies over the next button for as long as the mouse is there.
     toast.dismiss();
-    await screen.getByRole('button', { name: 'Save to memory' }).click();
+    await choose('Save to memory');
     await screen.getByRole('button', { name: 'Save', exact: true }).click();
     await expect.element(screen.getByText('Saved to memory')).toBeVisible();
     const ofReply = { sessionId: 's', assistantMessageId: 'm' };
@@ -69,9 +76,9 @@ describe('feedback', () => {
   });
 
   it('forgets what an answer has taught, once the owner is sure', async () => {
-    const { screen, main } = await open();
+    const { screen, main, choose } = await open();
     main.answer('memory.forgetByMessage', () => ({ forgotten: 2 }));
-    await screen.getByRole('button', { name: 'Forget this' }).click();
+    await choose('Forget this');
     expect(main.calls).toEqual([]);
     await screen.getByRole('button', { name: 'Forget it' }).click();
     await expect.element(screen.getByText('Forgotten')).toBeVisible();
@@ -80,8 +87,8 @@ describe('feedback', () => {
 
   it('speaks of the room where there is one', async () => {
     const roomSource = { workspaceId: 'w', programId: 'p', source: { requestId: 'r' } };
-    const { screen, main } = await open({ roomSource });
-    await screen.getByRole('button', { name: 'Remember this' }).click();
+    const { main, choose } = await open({ roomSource });
+    await choose('Remember this');
     await vi.waitFor(() => expect(main.calls).toMatchObject([{ input: roomSource }]));
   });
 });

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState, type SetStateAction } from 'react
 import { createStore, useStore } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
-import { draftKey, keepUnsent, readUnsent } from '#renderer/shell/unsentWork.ts';
+import { draftKey, keepUnsent, readUnsent, sendingKey, sendingLeft } from '#renderer/shell/unsentWork.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Mention } from '../composer/mentions.ts';
 
@@ -59,15 +59,10 @@ const before = (draft: Draft) => (typed: Draft) => ({
 const drafts = createStore<Record<string, Draft>>(() => ({}));
 const screens = new Set<object>();
 
-const thisWindow = crypto.randomUUID();
-const SENDING = /^(.+):sending:([^:]+):/;
-
 /** What was on its way when the window before this one ended may never have arrived: it is offered again. */
 function takeUpSending(): void {
-  for (const key of Object.keys(localStorage)) {
-    const [, composer, window] = SENDING.exec(key) ?? [];
-    if (!composer || window === thisWindow) continue;
-    storeDraft(composer, before(readDraft(key))(readDraft(composer)));
+  for (const { key, draft } of sendingLeft()) {
+    storeDraft(draft, before(readDraft(key))(readDraft(draft)));
     keepUnsent(key, undefined);
   }
 }
@@ -147,7 +142,7 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
       giveBack: (draft: Draft, sessionId: string | null) => void change(sessionId, before(draft)),
       /** Until the answered function is called, a window that ends does not take the message along. */
       keepSending(draft: Draft, sessionId: string | null): () => void {
-        const key = `${draftKey(workspaceId, sessionId)}:sending:${thisWindow}:${crypto.randomUUID()}`;
+        const key = sendingKey(workspaceId, sessionId);
         if (mayStore(sessionId)) storeDraft(key, draft);
         return () => keepUnsent(key, undefined);
       },

@@ -94,6 +94,7 @@ export function useDictation({ getText, onChange, disabled = false }: DictationO
         },
       };
     }
+    if (live.refusal) throw new Error(live.refusal);
     const clip = recordClip(stream);
     return {
       async stop() {

@@ -207,12 +207,23 @@ it('puts what was said into the chat that was open then, after what was typed th
   await expect.element(text).toHaveValue('Dear Ines, I am late: thank you');
 });
 
-it('says what to do when the microphone may not be used', async () => {
-  const { press, screen } = await open({
-    'voice.ensureMicAccess': () => ({ granted: false, status: 'denied' }),
-  });
+it.each([
+  [
+    'the microphone may not be used',
+    'ensureMicAccess',
+    { granted: false, status: 'denied' },
+    /privacy settings/,
+  ],
+  [
+    'nobody could write down what is recorded',
+    'createLiveSession',
+    { mode: 'batch', refusal: 'It needs a key.' },
+    /needs a key/,
+  ],
+])('says what to do when %s, before anything is said', async (_case, procedure, answer, shown) => {
+  const { press, screen } = await open({ [`voice.${procedure}`]: () => answer });
   await press('Voice input');
-  await expect.element(screen.getByText(/privacy settings/)).toBeVisible();
+  await expect.element(screen.getByText(shown)).toBeVisible();
   await expect.element(screen.getByRole('button', { name: 'Voice input' })).toBeEnabled();
 });
 

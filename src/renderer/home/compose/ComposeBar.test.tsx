@@ -73,6 +73,12 @@ it('hands a task to an agent as it was written', async () => {
   await expect.element(address).toMatchTextContent('/?view=chat');
   expect(useChatRequest.getState().request?.message).toBe('Call the printer and/or\nnow');
   await expect.element(field).toHaveValue('');
+
+  // A window that ends before the chat has it takes nothing along.
+  const isStored = () => Object.values(localStorage).some((text) => text.includes('Call the printer and/or'));
+  expect(isStored()).toBe(true);
+  forgetChatRequest();
+  expect(isStored()).toBe(false);
 });
 
 it('what is sent before the chat is drawn joins the message that waits for it', async () => {

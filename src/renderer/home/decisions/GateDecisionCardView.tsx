@@ -308,8 +308,9 @@ function variantOf(action: DecisionAction, isWaiting: boolean): ButtonVariant {
   const { via } = action.resolves;
   const leavesBe = via === 'setup.skip' || via === 'hooks.settleMissed';
   if (action.tone !== 'primary') return isWayOn(action) || leavesBe ? 'quiet' : 'outline';
-  if (!isWaiting) return 'outline';
-  return isWayOn(action) || via === 'runs.advanceStep' ? 'accent' : 'go';
+  // What leads elsewhere decides nothing, and the flag has called already.
+  if (!isWaiting || isWayOn(action)) return 'outline';
+  return via === 'runs.advanceStep' ? 'accent' : 'go';
 }
 
 function AnswerBox({ field, onAnswer }: { field: string; onAnswer: (text: string) => void }) {

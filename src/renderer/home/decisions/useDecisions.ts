@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { useRunTodo } from '#renderer/runs/operations/useRunTodo.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { draftKey, keepUnsent } from '#renderer/shell/unsentWork.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -27,6 +28,8 @@ type OpenAnswer = Extract<DecisionResolver, { via: 'runs.provideInput' | 'chats.
 
 /** An agent goes on with these, and that can't be undone. */
 const HELD_VIAS = new Set<Via>(['runs.approve', 'runs.advanceStep', 'runs.provideInput', 'chats.answer']);
+
+const GOES_ON = new Set<Via>(['runs.retryStep', 'runs.resume', 'runs.startAgain']);
 
 const MOST_GATES = 200;
 const CHANGED =
@@ -135,6 +138,19 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
         await client.runs.advanceStep.mutate({ runId, stepId, origin });
         break;
       }
+      case 'runs.retryStep':
+        await client.runs.retryStep.mutate({ runId: resolves.runId });
+        if (card.href) void navigate(card.href);
+        break;
+      case 'runs.resume':
+        await client.runs.resume.mutate({ runId: resolves.runId });
+        if (card.href) void navigate(card.href);
+        break;
+      case 'runs.startAgain': {
+        const { runId: id, playbookId } = await client.runs.startAgain.mutate({ runId: resolves.runId });
+        void navigate(runNotificationUrl({ id, playbookId }));
+        break;
+      }
       case 'runs.provideInput': {
         const { runId, inputId, answer } = resolves;
         await client.runs.provideInput.mutate({ runId, inputId, answer, origin });
@@ -237,6 +253,7 @@ const DECLINED: Choice = { held: 'Declining', done: 'Declined', isNo: true };
 function choiceOf(resolves: DecisionResolver): Choice {
   if (resolves.via === 'runs.approve') return resolves.approved ? APPROVED : DECLINED;
   if (resolves.via === 'runs.advanceStep') return { held: 'Going on', done: 'Went on' };
+  if (GOES_ON.has(resolves.via)) return { held: '', done: 'Started' };
   if (!('answer' in resolves)) return { held: '', done: 'Done' };
   const { action, confirmed, _cancelled } = parsedAnswer(resolves.answer);
   if (_cancelled) return DECLINED;

@@ -1,5 +1,6 @@
 /** What only the owner knows of the company, for judging bids. */
 import { useState } from 'react';
+import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { DEAL_BANDS, NO_REGISTRATIONS, REGISTRATIONS, type RoomSetupCompany } from '#shared/rooms/index.ts';
@@ -75,7 +76,7 @@ const RUNWAYS = [0, 7, 14, 30] as const;
 export function GeographyRunwayBody({ onResolved, exit }: SetupBodyProps) {
   const { isSaving, save } = useCompanyAnswer('geography_runway', onResolved);
   const [nationwide, setNationwide] = useState(false);
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useUnsentText('home:setup:states');
   const [days, setDays] = useState<(typeof RUNWAYS)[number]>(7);
   const states = typed.split(/[\s,]+/).filter(Boolean);
   return (

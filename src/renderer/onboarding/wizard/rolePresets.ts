@@ -15,7 +15,7 @@ const EVERYDAY = ['google-workspace', 'microsoft-365', 'slack'];
 const BY_ROLE: Record<string, string[]> = {
   founder: ['quickbooks'],
   operations: ['notion', 'monday'],
-  marketing: ['canva'],
+  marketing: ['notion'],
   finance: ['quickbooks', 'stripe'],
   consultant: ['notion'],
 };

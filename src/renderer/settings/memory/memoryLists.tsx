@@ -5,6 +5,7 @@ import { useMemo, useRef, type ReactNode } from 'react';
 import type { AppRouter } from '#main/router/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { cn } from '#renderer/ui/cn.ts';
+import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 import { groupByDate, truncate2 } from './memoryTexts.ts';
 
 export type MemoryItem = inferRouterOutputs<AppRouter>['memory']['list'][number];
@@ -52,7 +53,7 @@ function DatedRow({ item, selection, onSelect }: ListProps & { item: MemoryItem 
   return (
     <MemoryRow
       label={item.title ?? preview}
-      text={item.title ? preview : (item.sessionTitle ?? new Date(item.createdAt).toLocaleDateString())}
+      text={item.title ? preview : (item.sessionTitle ?? dateAndTime(item.createdAt))}
       on={selection?.kind === 'item' && selection.id === item.id}
       onClick={() => onSelect({ kind: 'item', id: item.id })}
     />
@@ -60,7 +61,7 @@ function DatedRow({ item, selection, onSelect }: ListProps & { item: MemoryItem 
 }
 
 /** Only the rows in view are drawn, and only their content is read. */
-export function DatedList({ items, empty, ...list }: ListProps & { items: MemoryItem[]; empty: string }) {
+export function DatedList({ items, ...list }: ListProps & { items: MemoryItem[] }) {
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useMemo(() => groupByDate(items).flatMap((group) => [group.label, ...group.items]), [items]);
   // eslint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoized part
@@ -70,7 +71,6 @@ export function DatedList({ items, empty, ...list }: ListProps & { items: Memory
     estimateSize: () => 48,
     overscan: 8,
   });
-  if (rows.length === 0) return <p className="p-2.5 text-ui text-ink-2">{empty}</p>;
   return (
     <div ref={scroller} className="h-full overflow-y-auto">
       <div className="relative" style={{ height: virtualizer.getTotalSize() }}>

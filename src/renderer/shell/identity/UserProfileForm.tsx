@@ -27,17 +27,18 @@ export function UserProfileForm({ compact = true }: { compact?: boolean }) {
         <UserAvatarView identity={identity} size="md" className="mt-5.5" />
         <div className="grid min-w-0 flex-1 gap-1">
           <Field label="Your name">
-            <Input {...field} placeholder={accountName || 'You'} />
+            <Input {...field} placeholder={accountName ? `As in your account: ${accountName}` : 'You'} />
           </Field>
-          <SettingFeedback mutation={saving} dirty={dirty} />
+          <SettingFeedback mutation={saving} dirty={dirty}>
+            {!compact && (
+              <span>
+                Shown on your messages in chat. Your name saves when you leave the field.
+                {accountAvatarUrl && ' Reset to default to use your account picture instead.'}
+              </span>
+            )}
+          </SettingFeedback>
         </div>
       </div>
-      {!compact && (
-        <p className="text-small text-ink-2">
-          Shown on your messages in chat. Your name saves when you leave the field.
-          {accountAvatarUrl && ' Reset to default to use your account picture instead.'}
-        </p>
-      )}
       <Disclosure label="Your avatar" defaultOpen={compact} indent={false} contentClassName="mt-2">
         <AvatarPickerContent
           avatar={identity.kind === 'chosen' ? identity.avatar : avatarFromSeed(identity.seed)}

@@ -88,7 +88,7 @@ it('saves the owner’s name when they leave the field, and only a new one', asy
 
   await userEvent.click(screen.getByRole('button', { name: 'Reset to default' }));
   await expect.element(name).toHaveValue('');
-  await expect.element(name).toHaveAttribute('placeholder', 'Ada Lovelace');
+  await expect.element(name).toHaveAttribute('placeholder', 'As in your account: Ada Lovelace');
   await expect.element(screen.getByRole('button', { name: 'Reset to default' })).not.toBeInTheDocument();
   expect(saved().at(-1)).toEqual({ name: '', avatar: '' });
 });

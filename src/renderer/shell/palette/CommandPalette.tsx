@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { NavGroup } from '#renderer/shell/navigation/items.ts';
-import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { CommandDialog } from '#renderer/ui/CommandDialog.tsx';
-import { matchPaletteEntries } from './matchPaletteEntries.ts';
+import { noteUse, readLastUsed, usePlaceId, type FoundThing } from './lastUsed.ts';
+import { matchPaletteEntries, type PaletteEntry } from './matchPaletteEntries.ts';
 import { RESULT_GROUPS, type ResultTarget } from './searchResults.ts';
 import { usePaletteEntries } from './usePaletteEntries.ts';
 import { CHAT_PATH, usePaletteSearch } from './usePaletteSearch.ts';
@@ -22,16 +23,31 @@ export function CommandPalette({ places, onFind, onClose }: CommandPaletteProps)
   const openResult = useOpenResult();
   const found = usePaletteSearch(typed);
   const matched = matchPaletteEntries(typed, entries);
+  const workspaceId = useActiveProjectId();
+  const [lastUsed] = useState(() => readLastUsed(workspaceId));
+  const here = usePlaceId(places);
+
+  const entryOf = ({ type, name, target }: FoundThing): PaletteEntry => ({
+    id: `${type}-${JSON.stringify(target)}`,
+    label: name,
+    icon: RESULT_GROUPS[type].icon,
+    run() {
+      noteUse(workspaceId, { found: { type, name, target } });
+      openResult(target);
+    },
+  });
+  const recent = typed.trim()
+    ? []
+    : lastUsed.flatMap((used) => {
+        if ('found' in used) return entryOf(used.found);
+        return entries.find(({ id }) => id === used.place && id !== here) ?? [];
+      });
   const groups = [
-    { heading: 'Commands', entries: matched },
+    { heading: 'Last used', entries: recent },
+    { heading: 'Commands', entries: matched.filter((entry) => !recent.includes(entry)) },
     ...found.map(({ type, results }) => ({
       heading: RESULT_GROUPS[type].heading,
-      entries: results.map(({ id, name, target }) => ({
-        id: `${type}-${id}`,
-        label: name,
-        icon: RESULT_GROUPS[type].icon,
-        run: () => openResult(target),
-      })),
+      entries: results.map(({ name, target }) => entryOf({ type, name, target })),
     })),
   ];
   return (

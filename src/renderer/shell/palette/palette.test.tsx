@@ -44,6 +44,19 @@ test('the palette opens by keys, searches the workspace and opens what is chosen
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
 });
 
+test('begins with what was used last, but never with the page that is open', async () => {
+  const heron = { entityType: 'artifact', id: 'h', name: 'About herons' };
+  const { screen } = await renderInWindow(<Tools />, { answers: { 'search.globalSearch': () => [heron] } });
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await screen.getByRole('combobox').fill('heron');
+  await screen.getByRole('option', { name: 'About herons' }).click();
+  await expect.element(screen.getByText('/artifacts/h')).toBeVisible();
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await expect.element(screen.getByRole('option').nth(1)).toHaveTextContent('Home');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('/artifacts/h')).toBeVisible();
+});
+
 test('finds the place of a long text that was pasted', async () => {
   const { screen, main } = await renderInWindow(<Tools />, { answers });
   await userEvent.keyboard('{Control>}k{/Control}');

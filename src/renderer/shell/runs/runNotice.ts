@@ -1,4 +1,4 @@
-import { isUnaskedCase } from '#shared/rooms/index.ts';
+import { isToldByCard } from '#shared/rooms/index.ts';
 import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { runNotificationName, visibleText, withoutMarkdown, type WatchedRun } from './watchedRun.ts';
 
@@ -23,7 +23,10 @@ function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | null {
 
 /** What to tell the owner of a run that has just stopped being active. */
 export function runNotice(run: WatchedRun): Notice | null {
-  if (isUnaskedCase(run.inputs ?? {})) return null;
+  const inputs = run.inputs ?? {};
+  // A purchase that the owner has approved and that was not posted is news wherever they are by now.
+  const isPosting = inputs.roomWorkRole === 'expense_commit';
+  if (isToldByCard(inputs) && (!isPosting || run.status === 'completed')) return null;
   const name = runNotificationName(run);
   switch (run.status) {
     case 'completed': {

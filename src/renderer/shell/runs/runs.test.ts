@@ -35,6 +35,12 @@ test.each<[string, Partial<WatchedRun>, string | null, string?]>([
     'All paid',
   ],
   [
+    'a table',
+    { outputSnippet: '| Bread | Price |\n|---|--:|\n| Rye | **5.80** |' },
+    'Weekly cash report finished',
+    'Bread, Price\nRye, 5.80',
+  ],
+  [
     'nothing to say',
     {},
     'Weekly cash report finished',

@@ -38,6 +38,14 @@ export const withoutMarkdown = (text: string): string =>
   text
     .replaceAll(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replaceAll(/^\s*(?:#{1,6}|[-*>])\s+/gm, '')
+    // Of a table the cells, without the line under its head.
+    .replaceAll(/^ *\|[ :|-]+\| *(?:\n|$)/gm, '')
+    .replaceAll(/^ *\|(.+)\| *$/gm, (_row, cells: string) =>
+      cells
+        .split('|')
+        .map((cell) => cell.trim())
+        .join(', '),
+    )
     .replaceAll(/\*\*|__|`+/g, '');
 
 export const runNotificationName = (run: Pick<WatchedRun, 'taskTitle' | 'playbookName'>): string =>

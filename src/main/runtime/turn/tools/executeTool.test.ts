@@ -206,6 +206,15 @@ describe('credentials', () => {
     expect(everything).not.toContain(secret);
   });
 
+  test('are masked, and the user name that goes with them is not', async () => {
+    useShop();
+    storeNamedCredential('w', 'shop', 'username', 'ada@shop.example');
+    approveCredentialHost('w', 'shop', 'shop.example', { source: 'declared' });
+    const key = `{{credential:shop.username}} ${reference}`;
+    await call('http_request', { url: 'https://shop.example', key });
+    expect(JSON.stringify(t.events)).toContain('sent ada@shop.example [REDACTED:shop.token]');
+  });
+
   test.each([
     ['declined by the owner', { url: 'https://evil.example' }, 'was declined'],
     ['for a kind of address that nobody can approve', { url: 'wss://shop.example' }, 'only sent to http'],

@@ -129,7 +129,7 @@ export function traceReducer(state: ActivityState, action: TraceAction): Activit
       const step = { stepId, stepName, stepIndex };
       // A step is announced by the run and again by its own log.
       const isAnnouncedAgain = state.currentStep?.stepId === stepId && !hasActivity(state);
-      return isAnnouncedAgain ? { ...state, currentStep: step } : beginStep(state, step);
+      return isAnnouncedAgain ? { ...state, currentStep: step } : beginStep(settle(state), step);
     }
     case 'TRACE_RUN_ENDED': {
       const settled = settle(state);

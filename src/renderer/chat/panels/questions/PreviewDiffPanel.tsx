@@ -34,7 +34,7 @@ export function PreviewDiffPanel({ props, variant, onSubmit, onCancel }: PanelPr
       }
       actions={
         <>
-          <AnswerButton variant="go" onClick={() => onSubmit({ action: 'accept' })}>
+          <AnswerButton variant="accent" onClick={() => onSubmit({ action: 'accept' })}>
             Accept
           </AnswerButton>
           <AnswerButton onClick={onCancel}>Reject</AnswerButton>

@@ -44,7 +44,7 @@ function OpportunityRow({ opportunity, actions }: { opportunity: Opportunity; ac
         title="Fit, out of 100"
         className={cn(
           'grid size-8 shrink-0 place-items-center rounded-2 text-ui font-semibold',
-          fitOf(opportunity) >= STRONG_FIT ? 'bg-accent text-accent-on' : 'bg-well text-ink-2',
+          fitOf(opportunity) >= STRONG_FIT ? 'bg-accent-tint text-accent-ink' : 'bg-well text-ink-2',
         )}
       >
         {opportunityFit(opportunity) ?? '—'}

@@ -128,7 +128,8 @@ export function RfpWall() {
         aria-label={title}
         kind="RFP"
         title={title}
-        status={STAGE_STATUS[stage]}
+        // The tab has said that it is new.
+        {...(stage !== 'discovered' && { status: STAGE_STATUS[stage] })}
         badges={
           <>
             {(bucket === 'inprogress' || (bucket === 'new' && hasDeadline(opportunity))) && (
@@ -137,7 +138,6 @@ export function RfpWall() {
             {isJustIn && <Pill tone="running">Just in</Pill>}
           </>
         }
-        className={cn(isJustIn && 'bg-running-tint/25')}
         detail={rfpDetailLine(opportunity, bucket)}
         summary={unseenAmendment(payload) ?? textOf(payload.rationale)}
         actions={<RfpItemActions {...{ opportunity, proposal, actions, menuItems }} />}

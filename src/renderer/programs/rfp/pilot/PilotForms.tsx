@@ -1,7 +1,8 @@
 /** The pilot's settings. Each form saves its own fields, with the others as they stand. */
-import { useState, type ChangeEvent, type ReactNode } from 'react';
+import type { ChangeEvent, ReactNode } from 'react';
 import { AccountChoice, useAccountChoice } from '#renderer/rooms/details/AddRoomServiceDialog.tsx';
 import { Note } from '#renderer/rooms/details/paneParts.tsx';
+import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
@@ -24,8 +25,11 @@ interface FormProps<Name extends keyof PilotConfig> {
 }
 
 /** Only what the owner has changed is held here, so the rest follows what is saved. */
-function useSettingsForm<Name extends keyof PilotConfig>({ saved, saving, onSave }: FormProps<Name>) {
-  const [edits, setEdits] = useState<Partial<Pick<PilotConfig, Name>>>({});
+function useSettingsForm<Name extends keyof PilotConfig>(
+  form: string,
+  { saved, saving, onSave }: FormProps<Name>,
+) {
+  const [edits, setEdits] = useUnsentEdits<Pick<PilotConfig, Name>>(`bid-pilot:${form}`);
   const values = { ...saved, ...edits };
   /** What was typed while it was being saved stays. */
   const forgetSaved = () =>
@@ -76,7 +80,7 @@ export function AccountForm(props: FormProps<'connectionId' | 'sender' | 'recipi
   const { saved, saving, onSave } = props;
   const choice = useAccountChoice('google-workspace', saved.connectionId);
   const connectionId = choice.account?.id;
-  const { text, form } = useSettingsForm({
+  const { text, form } = useSettingsForm('account', {
     ...props,
     onSave: (changes) => onSave({ ...changes, connectionId }),
   });
@@ -98,7 +102,7 @@ export function AccountForm(props: FormProps<'connectionId' | 'sender' | 'recipi
 }
 
 export function PersonaForm(props: FormProps<'coordinatorName' | 'coordinatorTitle' | 'recipientName'>) {
-  const { values, text, form } = useSettingsForm(props);
+  const { values, text, form } = useSettingsForm('persona', props);
   const name = values.coordinatorName.trim() || DEFAULT_COORDINATOR_NAME;
   const title = values.coordinatorTitle.trim() || DEFAULT_COORDINATOR_TITLE;
   const greeted = values.recipientName.trim();
@@ -130,7 +134,7 @@ export function PersonaForm(props: FormProps<'coordinatorName' | 'coordinatorTit
 export function DigestForm(
   props: FormProps<'digestCadence' | 'summaryDay' | 'dailyHour' | 'timezone' | 'minimumFit'>,
 ) {
-  const { values, set, text, form } = useSettingsForm(props);
+  const { values, set, text, form } = useSettingsForm('digest', props);
   return (
     <SaveForm {...form}>
       <div className="grid gap-3 @xs:grid-cols-2">
@@ -176,7 +180,7 @@ export function DigestForm(
 }
 
 export function MaterialForm(props: FormProps<'companyMaterial' | 'template'>) {
-  const { text, form } = useSettingsForm(props);
+  const { text, form } = useSettingsForm('material', props);
   return (
     <SaveForm {...form}>
       <Field label="About your company" hint="Proposals asked for by email may state what stands here.">
