@@ -17,11 +17,6 @@ export const DEFAULT_SHUTDOWN_TIMEOUT_MS = 5 * SECOND;
 /** How long a receipt of a run's dependencies counts. */
 export const REPORT_LIFETIME_MS = 15 * MINUTE;
 
-/** How long an observer may hold up what it watches. `TAVRIN_OBSERVER_TIMEOUT_MS` changes it, within limits. */
-export const DEFAULT_OBSERVER_TIMEOUT_MS = SECOND;
-export const MIN_OBSERVER_TIMEOUT_MS = 10;
-export const MAX_OBSERVER_TIMEOUT_MS = 10 * SECOND;
-
 /** Further attempts after the call of a connection's tool has failed. The wait doubles with each. */
 export const MAX_RETRIES = 3;
 export const MAX_RETRY_WAIT_MS = 30 * SECOND;

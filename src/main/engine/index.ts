@@ -6,7 +6,6 @@ export { engineTools } from './engineTools.ts';
 export { askUserTool } from './gates/askUserTool.ts';
 export { chatGateStore, type ChatGateRow } from './gates/chatGateStore.ts';
 export { inputGate } from './gates/InputGate.ts';
-export { summarizeRunEvidence } from './gates/summarizeRunEvidence.ts';
 export {
   evaluateProgramRoomActionAuthority,
   generatedCardActionRequest,
@@ -102,3 +101,4 @@ export { prepareRunInputs } from './briefing/runInputs.ts';
 export { renderCharterBlock } from './briefing/renderCharterBlock.ts';
 export { programRoomPayloadRevision } from './outward/roomActions.ts';
 export { dispatchMcpToolCall } from './outward/dispatchMcpToolCall.ts';
+export { critiquePlaybook } from './preparation/validation/critiquePlaybook.ts';

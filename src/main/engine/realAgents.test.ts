@@ -7,7 +7,7 @@ import { getDb, knowledgeSources, memoryItems, upsertSetting } from '#main/db/in
 import { runMemory } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
-import { criticCall } from '#main/runtime/judges/criticCall.ts';
+import { criticCall } from '#main/tools/verification/criticCall.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, runWorkbench } from '#main/tools/index.ts';
 import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';

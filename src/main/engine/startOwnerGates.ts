@@ -4,7 +4,7 @@ import { provide } from '#main/contracts/service.ts';
 import { createLogger } from '#main/log/index.ts';
 import { chatGateStore } from './gates/chatGateStore.ts';
 import { inputGate } from './gates/InputGate.ts';
-import { observeBefore, registerObserver } from './gates/lifecycleObservers.ts';
+import { observeBefore, registerObserver } from '#main/runtime/index.ts';
 import { resolveInputGate } from './gates/resolveInputGate.ts';
 
 const log = createLogger('input-gates');

@@ -99,3 +99,4 @@ export { retryWithBackoff } from './errors/retryWithBackoff.ts';
 export { workspaceNameOf } from './organization/reportingCycle.ts';
 export { draftWithModel, modelForDrafts } from './text/draftWithModel.ts';
 export { roomsOfRequestedRuns, roomsOfResponsibilities } from './reports/rooms.ts';
+export { askModel } from './askModel.ts';

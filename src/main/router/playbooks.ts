@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { playbookChecks } from '#main/contracts/playbookChecks.ts';
+import { critiquePlaybook } from '#main/engine/index.ts';
 import {
-  critiquePlaybook,
   deletePlaybook,
   duplicatePlaybook,
   getPlaybook,

@@ -6,7 +6,7 @@ import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { AgentRuntime } from './AgentRuntime.ts';
 import { startForgettingTurns } from './chat/toldTurns.ts';
 import { stopSavingAnswers } from './chat/unsavedAnswers.ts';
-import { criticCall } from './judges/criticCall.ts';
+import { criticCall } from '#main/tools/index.ts';
 
 /** Makes agents answer. What it returns stops their turns and waits for what they still write. */
 export function startAgentRuntime(): () => Promise<void> {

@@ -7,7 +7,7 @@ import { expandPhysicalPlanTemplates } from '#main/plans/index.ts';
 import { PlaybookFinalOutputSchema } from '#shared/schemas/playbookOutput.ts';
 import { OutputDestinationSchema } from '#shared/schemas/sessionRequirements.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
+import { keepsDocuments } from '#main/tools/index.ts';
 import type { RunRow } from '../runs.ts';
 import { renderCompanyStateBriefing } from './companyState.ts';
 import { groundValue } from './grounding.ts';

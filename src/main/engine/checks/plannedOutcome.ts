@@ -17,7 +17,7 @@ import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { listCommittedSends } from '../outward/sendRecords.ts';
-import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
+import { keepsDocuments } from '#main/tools/index.ts';
 import { documentsOf } from '../results/documentsOf.ts';
 import type { RunRow } from '../runs.ts';
 

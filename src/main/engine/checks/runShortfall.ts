@@ -1,12 +1,11 @@
 import { type ObservedPlan, readObservedPlan } from '#main/oversight/index.ts';
-import { toolRegistry } from '#main/tools/index.ts';
+import { toolRegistry, keepsDocuments } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { readableName } from '#shared/readableName.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import { keepsDocuments } from '../results/decideRunOutputDocument.ts';
 import type { RunRow } from '../runs.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { wasHeldBack } from './heldBack.ts';

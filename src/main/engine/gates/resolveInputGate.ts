@@ -4,7 +4,7 @@ import { isDbAvailable } from '#main/db/index.ts';
 import { isQueuedRoomRun } from '../rooms.ts';
 import { chatGateStore } from './chatGateStore.ts';
 import { inputGate } from './InputGate.ts';
-import { observeBefore } from './lifecycleObservers.ts';
+import { observeBefore } from '#main/runtime/index.ts';
 
 /** Waits for the owner's answer to a question that has been shown. */
 export async function resolveInputGate(request: GateRequest): Promise<GateOutcome> {

@@ -1,8 +1,7 @@
 import { playbookChecks } from '#main/contracts/playbookChecks.ts';
 import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { provide } from '#main/contracts/service.ts';
-import { summarizeRunEvidence } from '../gates/summarizeRunEvidence.ts';
-import { decideRunOutputDocument } from '../results/decideRunOutputDocument.ts';
+import { summarizeRunEvidence, decideRunOutputDocument } from '#main/tools/index.ts';
 import { prepareRun } from './prepareRun.ts';
 import { resolveAvailableTools, resolvePlaybookAgent } from './validation/playbookAgent.ts';
 import { resolveShape } from './validation/playbookShape.ts';

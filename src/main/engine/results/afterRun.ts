@@ -19,7 +19,7 @@ import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readRun, type RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
-import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
+import { decideRunOutputDocument } from '#main/tools/index.ts';
 import { runOutputBaseName } from './runOutputNames.ts';
 import { storeRunQuality } from './runQuality.ts';
 

@@ -20,7 +20,7 @@ import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readRun } from '../runs.ts';
 import { afterRun } from './afterRun.ts';
 import { autoSaveArtifact } from './autoSaveArtifact.ts';
-import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
+import { decideRunOutputDocument } from '#main/tools/output/decideRunOutputDocument.ts';
 import { summarizeEventLog } from './eventLogSummary.ts';
 import { resolveBoundPageContext } from './resolveBoundPageContext.ts';
 import { runOutputBaseName } from './runOutputNames.ts';

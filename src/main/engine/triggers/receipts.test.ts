@@ -3,7 +3,7 @@ import { dependencyReceipts, getDb } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { prepareRun } from '../preparation/prepareRun.ts';
 import { addPlaybook, planOf, WORKSPACE } from '../preparation/preparation.fixture.ts';
-import { markRunDeleted } from './receipts.ts';
+import { markRunDeleted } from '#main/runtime/library/playbooks/receipts.ts';
 
 useTestDatabase();
 

@@ -7,7 +7,7 @@ import { getDb, hooks, playbooks } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { takeUpSwitchedOff } from './holds/takeUpSwitchedOff.ts';
 import { hookExecutor } from './hooks/HookExecutor.ts';
-import { markRunDeleted } from './receipts.ts';
+import { markRunDeleted } from '#main/runtime/index.ts';
 import { hookScheduler } from './schedules/HookScheduler.ts';
 import { syncPlaybookTrigger } from './syncPlaybookTrigger.ts';
 

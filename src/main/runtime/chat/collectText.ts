@@ -1,4 +1,4 @@
-import { askModel } from '../askModel.ts';
+import { askModel } from '#main/models/index.ts';
 
 const MAX_ANSWER_TOKENS = 600;
 const TIMEOUT_MS = 60_000;

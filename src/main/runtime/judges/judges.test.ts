@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { getDb, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { criticCall, renderCriticSources } from './criticCall.ts';
+import { criticCall, renderCriticSources } from '#main/tools/verification/criticCall.ts';
 import { generateFollowupSuggestions } from './generateFollowupSuggestions.ts';
 import { buildUserMessage, judgeIteration, renderIterationJudgeNudge } from './iteration/judgeIteration.ts';
 import { repairUntraceableUrls } from './links/repairUntraceableUrls.ts';

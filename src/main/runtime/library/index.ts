@@ -10,7 +10,6 @@ export {
   toggleGuideline,
   updateGuideline,
 } from './guidelines/guidelines.ts';
-export { critiquePlaybook } from './playbooks/critiquePlaybook.ts';
 export { deletePlaybook } from './playbooks/deletePlaybook.ts';
 export { deleteRuns } from './playbooks/deleteRuns.ts';
 export { duplicatePlaybook } from './playbooks/duplicatePlaybook.ts';

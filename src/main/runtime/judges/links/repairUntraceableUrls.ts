@@ -1,6 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
 import { findUrls } from '#main/tools/index.ts';
-import { askModel } from '../../askModel.ts';
+import { askModel } from '#main/models/index.ts';
 
 const log = createLogger('link-audit');
 

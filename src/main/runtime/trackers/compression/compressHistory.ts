@@ -1,6 +1,5 @@
 import { createLogger } from '#main/log/index.ts';
-import { resolveFixedModel, type LlmMessage } from '#main/models/index.ts';
-import { askModel } from '../../askModel.ts';
+import { resolveFixedModel, type LlmMessage, askModel } from '#main/models/index.ts';
 import { describePassage, listDoneCalls, noteAnswered, reportedResults } from './describePassage.ts';
 import { OMITTED, standingMessages } from './standingMessages.ts';
 import { extractToolOutcomes } from './toolOutcomes.ts';

@@ -1,5 +1,4 @@
 import { isRecord } from '#shared/isRecord.ts';
-import type { RunRow } from '../runs.ts';
 
 export interface OutputDocumentDecision {
   save: boolean;
@@ -37,6 +36,6 @@ export function decideRunOutputDocument({
 
 /** Whether a document that the run's agent makes is kept, as the tool that saves it decides: in a room each one is. */
 export const keepsDocuments = (
-  { roomId, inputs }: Pick<RunRow, 'roomId' | 'inputs'>,
+  { roomId, inputs }: { roomId: string | null; inputs: Record<string, unknown> },
   playbook: { outputDestination?: unknown },
 ): boolean => Boolean(roomId) || decideRunOutputDocument({ runInputs: inputs, playbook }).save;

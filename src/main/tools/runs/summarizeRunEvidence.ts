@@ -1,6 +1,6 @@
 import { mcpBridge } from '#main/connections/index.ts';
 import type { RunEvidenceSummary } from '#main/contracts/playbookRuns.ts';
-import { toolRegistry } from '#main/tools/index.ts';
+import { toolRegistry } from '../registry/ToolRegistry.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 

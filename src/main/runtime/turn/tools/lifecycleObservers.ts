@@ -2,13 +2,13 @@ import { redactSecretsDeep } from '#main/connections/index.ts';
 import type { LifecycleEvent, LifecycleObserver } from '#main/contracts/observers.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
-import {
-  DEFAULT_OBSERVER_TIMEOUT_MS,
-  MAX_OBSERVER_TIMEOUT_MS,
-  MIN_OBSERVER_TIMEOUT_MS,
-} from '../constants.ts';
 
 const log = createLogger('lifecycle-observers');
+
+/** How long an observer may hold up what it watches. `TAVRIN_OBSERVER_TIMEOUT_MS` changes it, within limits. */
+const DEFAULT_OBSERVER_TIMEOUT_MS = 1000;
+const MIN_OBSERVER_TIMEOUT_MS = 10;
+const MAX_OBSERVER_TIMEOUT_MS = 10_000;
 
 export interface ObservedWork {
   kind: 'tool_dispatch' | 'approval_decision';

@@ -1,4 +1,6 @@
-import { llmGateway, recordUsage, type LlmStreamRequest, type LlmUsage } from '#main/models/index.ts';
+import { llmGateway } from './gateway/llmGateway.ts';
+import { recordUsage } from './usage/recordUsage.ts';
+import { type LlmStreamRequest, type LlmUsage } from './gateway/types.ts';
 
 interface ModelQuestion extends Pick<LlmStreamRequest, 'model' | 'systemPrompt' | 'maxTokens' | 'signal'> {
   content: string;

@@ -1,9 +1,8 @@
 import type { CriticSource, FinalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { createLogger } from '#main/log/index.ts';
-import { checkMonthlyBudget, resolveModelForTask } from '#main/models/index.ts';
+import { checkMonthlyBudget, resolveModelForTask, askModel } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
-import { askModel } from '../askModel.ts';
 
 const log = createLogger('finalization-critic');
 
