@@ -1,19 +1,14 @@
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { connectionHealthWatcher } from '#main/contracts/authoringHealth.ts';
-import { authoringTurns } from '#main/contracts/authoringTurns.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
 import { browserHost } from '#main/contracts/browserHost.ts';
 import { credentialVault } from '#main/contracts/credentials.ts';
-import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { appWindows } from '#main/contracts/desktop.ts';
 import { executionEngine, expenseRuns, roomQueue, roomRuns } from '#main/contracts/engine.ts';
-import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { roomBudgets, toolTraceLimits } from '#main/contracts/models.ts';
-import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
-import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
@@ -55,14 +50,12 @@ export function provideIdleAreas(): void {
   idle(browserDownloads, { folderOf: () => null });
   idle(toolTraceLimits, { getMaxTracePayloadCharsForTool: () => 2000 });
   idle(patternMemory, { pruneStalePatterns: async () => {} });
-  idle(finalizationCritic, { criticCall: async () => ({ unsupported: [] }) });
   idle(agentRuntime, {
     abortChat: async () => false,
     isChatSessionActive: () => false,
     waitingChats: () => [],
   });
   idle(inputGates, { hasPending: () => false, recordChatAnswer: () => false, provide: () => false });
-  idle(lifecycleObservers, { observeBefore: () => ({ after: nothing, error: nothing }) });
   idle(executionEngine, {
     cancelRun: nothing,
     dequeueNext: nothing,
@@ -71,26 +64,12 @@ export function provideIdleAreas(): void {
     inputAnswered: nothing,
     isToolAutoApprovedForRun: () => false,
   });
-  idle(playbookRuns, {
-    decideRunOutputDocument: () => ({ save: true, reason: 'idle' }),
-    summarizeRunEvidence: () => ({
-      totalToolCalls: 0,
-      structuralResults: 0,
-      rawResults: 0,
-      unknownResults: 0,
-      failedResults: 0,
-      deniedResults: 0,
-      recentFailures: [],
-    }),
-  });
   idle(planAuthoring, {
     computeAuthoringAgenda: () => undefined,
     formatSemanticIrSessionSnapshot: () => undefined,
     formatRequiredToolPromptSection: () => '',
     applyAuthoringPlannerToolExposure: (tools) => tools,
     workedExample: '{}',
-  });
-  idle(authoringTurns, {
     deriveRequiredToolManifest: () => [],
     hasSingleBus: () => undefined,
     recordDraftAttempt: nothing,
@@ -98,7 +77,6 @@ export function provideIdleAreas(): void {
   });
   idle(connectionHealthWatcher, { notifyConnectionHealthFlip: async () => {} });
   idle(playbookTriggers, { syncPlaybookTrigger: nothing });
-  idle(dependencyReceipts, { markRunDeleted: nothing });
   idle(roomBindings, {
     invalidateProgramRoomSetupBindingsForConnection: nothing,
     forgetConnectionInRooms: nothing,

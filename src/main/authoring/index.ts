@@ -5,7 +5,6 @@ import { startPlanner } from './planner/plannerContext.ts';
 import { plannerTools } from './planner/plannerTools.ts';
 import { initAuthoringRuntime } from './promotion/upkeep.ts';
 import { startRehearsals } from './rehearsal/chainRehearsal.ts';
-import { providePreviews } from './sessions/playbookDraft.ts';
 import { startStepTestRecovery } from './stepTests/recovery.ts';
 
 /** The planner's tools. */
@@ -20,7 +19,7 @@ const stopping = (stops: readonly (() => void)[]) => () => {
 };
 
 /** Every turn of an agent asks these handles, so they come before any run is taken up. */
-export const provideAuthoring = (): (() => void) => stopping([providePreviews(), startPlanner()]);
+export const provideAuthoring = (): (() => void) => startPlanner();
 
 /** Once runs can start: recovers, and starts the timers. Returns what stops them. */
 export const startAuthoring = (): (() => void) =>

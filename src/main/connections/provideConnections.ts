@@ -4,10 +4,9 @@ import { setUserProfileReader } from '#main/db/index.ts';
 import { askToConfirm } from '#main/platform/index.ts';
 import { ensureFreshAccessToken, refreshAccessToken } from './account/accessToken.ts';
 import { cancelGithubLogin } from './account/githubLogin.ts';
-import { quickbooksBroker, stopQuickbooksTokenBroker } from './account/quickbooksTokenBroker.ts';
+import { stopQuickbooksTokenBroker } from './account/quickbooksTokenBroker.ts';
 import { getAuthCredential } from './account/session.ts';
 import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { quickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { mcpBridge } from './bridge/theBridge.ts';
 import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from './vault/credentialRows.ts';
 
@@ -23,7 +22,6 @@ export function provideConnections(): () => Promise<void> {
     refreshAccessToken,
   });
   provide(ownerQuestions, { confirm: askToConfirm });
-  provide(quickbooksTokenBroker, quickbooksBroker);
   return async () => {
     await mcpBridge.disconnectAll();
     await stopQuickbooksTokenBroker();

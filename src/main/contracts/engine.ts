@@ -1,8 +1,20 @@
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { PendingInput } from '#shared/schemas/pendingInput.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
+import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
 import type { AgentTask, RoomScope, StepResult } from './agents.ts';
 import { service } from './service.ts';
+
+export interface PlaybookRunRequest {
+  playbookId: string;
+  workspaceId: string;
+  mode: 'interactive' | 'unattended' | 'rehearsal';
+  agentId: string;
+  inputs: Record<string, unknown>;
+  parentChatSessionId?: string | undefined;
+  parentRunId?: string | undefined;
+  triggerKind: RunTriggerKind;
+}
 
 export type RunProgressListener = (event: RunProgressEvent) => void;
 
@@ -23,6 +35,8 @@ export interface ExecutionEngine {
   off(channel: `run:${string}`, listener: RunProgressListener): void;
   emitProgress(runId: string, event: RunProgressEvent): void;
 
+  /** Checks what the run of a playbook needs and queues it. Fails with a message for the owner. */
+  prepareRun(request: PlaybookRunRequest): Promise<{ runId: string }>;
   /**
    * Starts a stored queued run, or keeps it in the queue until there is room for it. One that has begun goes on before
    * those that wait for the same room.

@@ -1,16 +1,18 @@
 import type { AuthoringAgenda } from '#shared/schemas/authoringAgenda.ts';
+import type { AuthoringEventPayload } from '#shared/schemas/authoringEvent.ts';
 import { service } from './service.ts';
 
-export interface AuthoringStep {
+export interface RequiredTool {
   stepId: string;
-  name: string;
-  state: string;
+  toolName: string;
+  connectionId: string | null;
+  kind: 'mcp' | 'builtin';
 }
 
 /** Begins the note, in a session's chat, of the schedule that the owner had chosen before the session began. */
 export const CADENCE_PREFILL = '[cadence prefill]';
 
-/** What the planner is told of the session in which it writes a playbook. */
+/** The sessions in which playbooks are written: what the planner is told of its own, and what it hears of a turn. */
 export interface PlanAuthoring {
   /** Undefined for a session that cannot be read, and for one of the older kind. */
   computeAuthoringAgenda(authoringSessionId: string): AuthoringAgenda | undefined;
@@ -18,8 +20,6 @@ export interface PlanAuthoring {
   formatSemanticIrSessionSnapshot(authoringSessionId: string): string | undefined;
   /** The tools of the compiled steps as a section of the prompt; empty without any. */
   formatRequiredToolPromptSection(authoringSessionId: string): string;
-  /** In the order of the plan. */
-  listSteps(authoringSessionId: string): AuthoringStep[];
   /** The offered tools as the agent of this id should see them. */
   applyAuthoringPlannerToolExposure<Tool extends { name: string }>(
     tools: Tool[],
@@ -27,6 +27,23 @@ export interface PlanAuthoring {
   ): Tool[];
   /** One complete set of requirements with its plan, as JSON. */
   readonly workedExample: string;
+  /** One entry for each compiled step with a tool. */
+  deriveRequiredToolManifest(authoringSessionId: string): RequiredTool[];
+  /** The workspace's flag `authoring.single_bus`; undefined for a session that does not exist. */
+  hasSingleBus(authoringSessionId: string): boolean | undefined;
+  recordAndPublish(
+    authoringSessionId: string,
+    type: 'chat_message',
+    payload: AuthoringEventPayload<'chat_message'>,
+  ): void;
+  recordDraftAttempt(attempt: {
+    authoringSessionId: string;
+    runId: string | undefined;
+    /** The planner's finalizing call succeeded in this turn. */
+    finalized: boolean;
+  }): void;
+  /** The owner has said yes to the planner's confirmation: a draft that waited for it may be compiled. */
+  confirmDraft(authoringSessionId: string): void;
 }
 
 export const planAuthoring = service<PlanAuthoring>('the writing of playbooks');

@@ -1,5 +1,4 @@
 import type { Playbook } from '#shared/schemas/playbook.ts';
-import { service } from './service.ts';
 
 /** A stored playbook, or one that is not saved yet. */
 export type CheckedPlaybook = { workspaceId: string } & ({ playbookId: string } | { draft: PlaybookDraft });
@@ -68,16 +67,6 @@ export interface PlaybookAgent {
   /** Null: all connections. */
   enabledSkills: string[] | null;
 }
-
-/** Whether a playbook can run, and with what. Reads only. */
-export interface PlaybookChecks {
-  validatePlaybook(input: CheckedPlaybook): PlaybookReport;
-  resolvePlaybookShape(input: CheckedPlaybook): CritiquedPlaybook;
-  resolvePlaybookAgent(input: CheckedPlaybook): PlaybookAgent | null;
-  resolveAvailableTools(enabledSkills: readonly string[] | null): string[];
-}
-
-export const playbookChecks = service<PlaybookChecks>('the check of playbooks');
 
 export type CritiquedPlaybook = Required<
   Pick<Playbook, 'name' | 'description' | 'instructions' | 'trigger' | 'guardrails'>

@@ -19,6 +19,7 @@ import { markStepFailed, resumeFromStep, retryStepWithInstructions } from './con
 import { shutdown } from './control/shutdown.ts';
 import { cancelRun, pauseRun } from './control/stopRun.ts';
 import type { Clock, EngineContext } from './EngineContext.ts';
+import { prepareRun } from './preparation/prepareRun.ts';
 import { dequeueNext } from './queue/dequeueNext.ts';
 import { regainPlace, wakeQueuedRuns } from './queue/parking.ts';
 import { queueDepth, startRun } from './queue/startRun.ts';
@@ -90,6 +91,7 @@ export function createExecutionEngine({
 
   const engine: RecoverableEngine = {
     ...bound,
+    prepareRun,
     get queueDepth() {
       return queueDepth();
     },

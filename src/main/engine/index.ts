@@ -17,7 +17,6 @@ export { listProgramRoomActionGrants, revokeProgramRoomActionGrant } from './out
 export { registerIdentityExtractor, type IdentityExtractor } from './outward/sendIdentity.ts';
 export { prepareRun } from './preparation/prepareRun.ts';
 export type { RunPreparationRequest } from './preparation/request.ts';
-export { startPlaybookRuns } from './preparation/startPlaybookRuns.ts';
 export { deriveDispatchTriggerKind } from './recovery/deriveDispatchTriggerKind.ts';
 export {
   applyConfiguredRetryPolicy,

@@ -1,13 +1,11 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeSources, memoryItems, upsertSetting } from '#main/db/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
-import { criticCall } from '#main/tools/verification/criticCall.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, runWorkbench } from '#main/tools/index.ts';
 import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
@@ -49,7 +47,6 @@ it('has a run of the private route reported by the model of that route alone', a
   vi.stubEnv('TAVRIN_DISABLE_RUN_SUMMARY', '');
   vi.stubEnv('TAVRIN_DISABLE_PUBLISHER_FEED', '');
   vi.mocked(runMemory.summarizeRunCompletion).mockRestore();
-  onTestFinished(provide(finalizationCritic, { criticCall }));
   for (const tool of builtInTools({}).filter(({ name }) => name === 'output')) useTool(tool);
   const runId = storeQueuedRun({ playbookId: 'rota', playbookName: 'Rota' });
   const task = { workspaceId: 'default', runId };

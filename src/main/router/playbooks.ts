@@ -1,6 +1,5 @@
 import { z } from 'zod';
-import { playbookChecks } from '#main/contracts/playbookChecks.ts';
-import { critiquePlaybook } from '#main/engine/index.ts';
+import { critiquePlaybook, validatePlaybook } from '#main/engine/index.ts';
 import {
   deletePlaybook,
   duplicatePlaybook,
@@ -43,9 +42,7 @@ export const playbooksRouter = router({
     deletePlaybook(input.id);
     return { success: true };
   }),
-  validate: procedure
-    .input(z.union([stored, unsaved]))
-    .query(({ input }) => playbookChecks.validatePlaybook(input)),
+  validate: procedure.input(z.union([stored, unsaved])).query(({ input }) => validatePlaybook(input)),
   critique: procedure.input(z.union([stored, unsaved])).mutation(({ input }) => critiquePlaybook(input)),
   regenerateNames: procedure
     .input(inWorkspace.extend({ dryRun: z.boolean().optional() }))

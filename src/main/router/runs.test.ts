@@ -24,7 +24,7 @@ import {
   type AgentScript,
 } from '#main/engine/engine.fixture.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
-import { readRun, startPlaybookRuns } from '#main/engine/index.ts';
+import { readRun } from '#main/engine/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -236,7 +236,6 @@ it('stops telling a window that has gone', async () => {
 });
 
 it('tells the owner before a run what keeps a playbook from running', async () => {
-  withdraw.push(startPlaybookRuns());
   const draft = { instructions: 'Write it.', defaultAgentId: 'gone' };
   const report = await playbooksRouter.createCaller({}).validate({ workspaceId: 'w', draft });
   expect(report).toMatchObject({ ok: false, errors: [{ code: 'agent-not-found', fix: { view: 'agents' } }] });

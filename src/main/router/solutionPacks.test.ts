@@ -10,7 +10,7 @@ import {
   storeNamedCredential,
 } from '#main/connections/index.ts';
 import { artifacts, feedItems, getDb, hooks, workflowRuns } from '#main/db/index.ts';
-import { engineTools, preflightRun, readRun, startHooks, startPlaybookRuns } from '#main/engine/index.ts';
+import { engineTools, preflightRun, readRun, startHooks } from '#main/engine/index.ts';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -37,13 +37,7 @@ beforeAll(() => {
 beforeEach(async () => {
   finnhub = await startFinnhubStandIn();
   for (const [name, value] of Object.entries({ ...models.env, ...finnhub.env })) vi.stubEnv(name, value);
-  stop = [
-    startRealEngine().stop,
-    startHooks(),
-    startPlaybookRuns(),
-    () => mcpBridge.disconnectAll(),
-    finnhub.stop,
-  ];
+  stop = [startRealEngine().stop, startHooks(), () => mcpBridge.disconnectAll(), finnhub.stop];
 });
 
 afterEach(async () => {

@@ -61,5 +61,4 @@ export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';
 export { rfpTaskCapability } from './guards/rfpTaskScope.ts';
-export { markRunDeleted } from './library/playbooks/receipts.ts';
-export { observeBefore, registerObserver } from './turn/tools/lifecycleObservers.ts';
+export { observeBefore, registerObserver, type LifecycleEvent } from './turn/tools/lifecycleObservers.ts';

@@ -1,6 +1,6 @@
 import { provideAuthoring, startAuthoring } from '#main/authoring/index.ts';
 import { getSqlite } from '#main/db/index.ts';
-import { startExecutionEngine, startHooks, startOwnerGates, startPlaybookRuns } from '#main/engine/index.ts';
+import { startExecutionEngine, startHooks, startOwnerGates } from '#main/engine/index.ts';
 import { cleanupOrphanedTempFiles } from '#main/files/index.ts';
 import { provideFeedRanking } from '#main/home/index.ts';
 import { failInterruptedResearch } from '#main/knowledge/index.ts';
@@ -44,7 +44,6 @@ export const bootPasses: readonly GuardedStep[] = [
     },
   },
   { warning: 'Agents cannot ask for approval or answers', run: () => void startOwnerGates() },
-  { warning: 'Playbooks can be neither checked nor run', run: () => void startPlaybookRuns() },
   { warning: 'Home cannot put its cards in order', run: provideFeedRanking },
   { warning: 'Rooms cannot work', run: provideRooms },
   { warning: 'Interrupted writes to Gmail could not be settled (non-fatal)', run: recoverInboxLedger },

@@ -11,7 +11,6 @@ import { recordTools } from './records/index.ts';
 import type { ToolDefinition } from './registry/toolDefinition.ts';
 import { activateTools } from './runs/activateTools.ts';
 import { healthCheckConnection } from './runs/healthCheckConnection.ts';
-import { proposeOutputPreview } from './runs/proposeOutputPreview.ts';
 import { reportProgress } from './runs/reportProgress.ts';
 import { requestReview } from './runs/requestReview.ts';
 import { runPlaybook } from './runs/runPlaybook.ts';
@@ -47,7 +46,6 @@ const tools: readonly ToolDefinition[] = [
   outputTool,
   patchDocument,
   ...planningTools,
-  proposeOutputPreview,
   reportProgress,
   requestReview,
   resolveProcurementDomains,

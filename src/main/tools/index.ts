@@ -121,5 +121,4 @@ export { fetchWeb } from './web/fetchWeb.ts';
 export { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from './permissions/agentLimits.ts';
 export { isAgentOf } from './support/isInWorkspace.ts';
 export { decideRunOutputDocument, keepsDocuments } from './output/decideRunOutputDocument.ts';
-export { summarizeRunEvidence } from './runs/summarizeRunEvidence.ts';
-export { criticCall } from './verification/criticCall.ts';
+export { summarizeRunEvidence, type RunEvidenceSummary } from './runs/summarizeRunEvidence.ts';

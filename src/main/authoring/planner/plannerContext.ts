@@ -1,11 +1,9 @@
 import { parseConnectionId } from '#main/connections/index.ts';
-import { authoringTurns, type RequiredTool } from '#main/contracts/authoringTurns.ts';
-import { planAuthoring } from '#main/contracts/planAuthoring.ts';
+import { planAuthoring, type RequiredTool } from '#main/contracts/planAuthoring.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb } from '#main/db/index.ts';
 import { getAuthoringFlag, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { deriveStepName } from '#main/plans/index.ts';
 import type { AuthoringSession } from '#shared/schemas/authoringSession.ts';
 import { compilerRequirementsOf } from '#shared/schemas/requirementMapping.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
@@ -148,19 +146,11 @@ export function startPlanner(): () => void {
       formatSemanticIrSessionSnapshot: (id) => formatSemanticIrSessionSnapshot(findSession(id)),
       formatRequiredToolPromptSection: (id) =>
         formatRequiredToolPromptSection(deriveRequiredToolManifest(id)),
-      listSteps: (id) =>
-        readStepRows(getDb(), id).map(({ stepId, state, physicalStepSnapshotJson: step }) => ({
-          stepId,
-          name: step ? deriveStepName(step.goal, stepId) : stepId,
-          state,
-        })),
       applyAuthoringPlannerToolExposure: (tools, { agentId }) =>
         agentId?.startsWith(PLANNER_ID_PREFIX)
           ? tools.filter(({ name }) => !NOT_FOR_THE_PLANNER.has(name))
           : tools,
       workedExample: SEMANTIC_IR_WORKED_EXAMPLE_JSON,
-    }),
-    provide(authoringTurns, {
       deriveRequiredToolManifest,
       hasSingleBus(id) {
         const session = findSession(id);

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { op, requirementsWith, semanticPlan } from '#main/plans/compile.fixture.ts';
-import { proposeOutputPreview } from '#main/tools/runs/proposeOutputPreview.ts';
+import { proposeOutputPreview } from '../planner/proposeOutputPreview.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { compilerRequirementsOf, irRequirementsToSession } from '#shared/schemas/requirementMapping.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -12,7 +12,6 @@ import { authoringSessionService as sessions } from './authoringSessionService.t
 import { findLearnedDefaults } from './learnedDefaults.ts';
 import { registerSessionTerminalHook } from './lifecycle.ts';
 import { semanticPlanFingerprint } from './plannerWrites.ts';
-import { providePreviews } from './playbookDraft.ts';
 import { updateSessionRow } from './sessionRows.ts';
 
 useTestDatabase();
@@ -100,7 +99,6 @@ test('an edit of the plan needs the plan that the owner saw, and is marked as th
 });
 
 test('a damaged draft hides no session, and a preview keeps what is sound in it', async () => {
-  onTestFinished(providePreviews());
   const [s, broken] = [sessionWith(), sessionWith()];
   expect(() => sessions.setPlaybookDraft(s.id, { name: '', description: '', instructions: '' })).toThrow(
     /name/,
@@ -128,8 +126,13 @@ test('a damaged draft hides no session, and a preview keeps what is sound in it'
   expect(s.events.map(({ type }) => type)).toEqual(['output_preview', 'output_preview']);
 });
 
+test('the planner gets its preview even when the session does not', async () => {
+  const context = { ...toolContext(), authoringSessionId: 'gone' };
+  const answer = await proposeOutputPreview.execute({ skeletonContent: '# Report', stepId: 's' }, context);
+  expect(answer).toMatchObject({ status: 'previewed', outputPreview: { skeletonContent: '# Report' } });
+});
+
 test('a workflow is saved under the name of its plan or of its owner, and for the destination shown', async () => {
-  onTestFinished(providePreviews());
   const s = sessionWith();
   const revision = () => s.read().revision;
   const nameAfterPlan = (title: string) => {

@@ -1,13 +1,9 @@
 import { eq } from 'drizzle-orm';
-import { authoringPreviews, type OutputPreview } from '#main/contracts/authoringPreviews.ts';
-import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { PlaybookDraftSchema, type PlaybookDraft } from '#shared/schemas/playbookDraft.ts';
 import { PROMOTED_PLAYBOOK_NAME_MAX_LEN } from '#shared/schemas/playbookTitle.ts';
-import { recordAndPublish } from '../events/eventLog.ts';
-import { stepStateService } from '../steps/stepStateService.ts';
 import { sessionNotFound, updateSessionRow } from './sessionRows.ts';
 
 const log = createLogger('authoring-sessions');
@@ -44,6 +40,15 @@ export function readDraftForEditing(id: string): PlaybookDraft {
   };
 }
 
+/** What a planner shows of a playbook's result while the playbook is written. */
+export interface OutputPreview {
+  format: string;
+  destination: string;
+  description: string;
+  skeletonContent: string;
+}
+
+/** Fills what the draft does not say of its result yet. Fails when the session is gone. */
 export function mergePlaybookDraftOutputPreview(id: string, preview: OutputPreview): void {
   const { format, destination, description, skeletonContent } = preview;
   const draft = readDraftForEditing(id);
@@ -58,11 +63,3 @@ export function mergePlaybookDraftOutputPreview(id: string, preview: OutputPrevi
     'mergePlaybookDraftOutputPreview: draft failed validation after merge — skipping persist',
   );
 }
-
-/** Lets the planner's preview of a result reach its session. */
-export const providePreviews = (): (() => void) =>
-  provide(authoringPreviews, {
-    recordAndPublish: (sessionId, type, payload) => void recordAndPublish(sessionId, type, payload),
-    mergePlaybookDraftOutputPreview,
-    saveStepMockOutput: stepStateService.saveMockOutput,
-  });

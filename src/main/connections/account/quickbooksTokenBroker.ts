@@ -2,7 +2,6 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createLogger } from '#main/log/index.ts';
-import type { QuickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { callTokenProxy } from './tokenProxy.ts';
 
 const log = createLogger('quickbooks-broker');
@@ -22,7 +21,7 @@ let running: { server: Server; handle: Promise<Broker> } | undefined;
  * Lets the QuickBooks server renew its tokens without the client's secret and without the owner's account
  * token. Started when it is first needed; only this computer reaches it, and only who knows its token.
  */
-export const quickbooksBroker: QuickbooksTokenBroker = {
+export const quickbooksBroker = {
   ensureQuickbooksTokenBroker(): Promise<Broker> {
     running ??= startBroker();
     return running.handle;

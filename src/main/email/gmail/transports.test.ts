@@ -1,6 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
-import { provide } from '#main/contracts/service.ts';
+import { expect, test } from 'vitest';
 import { connections, getDb } from '#main/db/index.ts';
 import { GMAIL_CONNECTION as C, OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -177,10 +175,7 @@ test('what was deleted is missing', async () => {
   await expect(pilot.thread(C, threadId)).rejects.toThrow(GmailThreadMissing);
 });
 
-test("the pilot learns the owner's other addresses, and how much of a link was read", async () => {
+test("the pilot learns the owner's other addresses", async () => {
   gmail.mailbox.sendAs = [{ sendAsEmail: 'Bids@Example.com', verificationStatus: 'accepted' }];
   expect(await pilot.sendAs(C)).toEqual([OWNER, 'bids@example.com']);
-  const document = { segments: [{ text: 'One' }, { text: 'Two' }], complete: false };
-  onTestFinished(provide(linkedDocuments, { readPilotSourceDocument: async () => document }));
-  expect(await pilot.readLink('https://bids.example/1')).toEqual({ text: 'One\n\nTwo', complete: false });
 });

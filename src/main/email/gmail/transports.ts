@@ -4,7 +4,6 @@
  */
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
-import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import type { EmailEnvelope } from '#shared/email/emailEnvelope.ts';
 import { emailAddressSchema } from '#shared/emailAddresses.ts';
 import { callGmail, fetchGmailAttachmentText } from './gmailCalls.ts';
@@ -18,12 +17,10 @@ import {
   profileSchema,
   receiptSchema,
   type PilotMessage,
-  type TextReading,
 } from './records.ts';
 
 /** The largest attachment or linked file that is read. */
 export const MAX_ATTACHMENT_BYTES = 10_000_000;
-const LINK_TIMEOUT_MS = 25_000;
 
 export class GmailThreadMissing extends Error {
   override readonly name = 'GmailThreadMissing';
@@ -130,12 +127,6 @@ export function createGmailPilotTransport(signal?: AbortSignal) {
 
     inbound: (connectionId: string, from: string, afterEpochSeconds: number) =>
       callGmail(connectionId, 'gmail_pilot_inbound', { from, afterEpochSeconds }, receiptsSchema, signal),
-
-    async readLink(url: string): Promise<TextReading> {
-      const limits = { maxBytes: MAX_ATTACHMENT_BYTES, timeoutMs: LINK_TIMEOUT_MS };
-      const { segments, complete } = await linkedDocuments.readPilotSourceDocument(url, limits);
-      return { text: segments.map(({ text }) => text).join('\n\n'), complete };
-    },
   };
 }
 export type GmailPilotTransport = ReturnType<typeof createGmailPilotTransport>;

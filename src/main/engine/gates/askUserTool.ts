@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { authoringTurns } from '#main/contracts/authoringTurns.ts';
+import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { LEFT_UNDONE, type GateOutcome } from '#main/contracts/inputGates.ts';
 import { recordGapSignal, type GapSignalInput } from '#main/knowledge/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
@@ -90,7 +90,7 @@ function confirmDraft({
   toolCallName,
   authoringSessionId = task.authoringSessionId,
 }: ToolExecutionContext): void {
-  if (authoringSessionId && toolCallName === 'ask_user') authoringTurns.confirmDraft(authoringSessionId);
+  if (authoringSessionId && toolCallName === 'ask_user') planAuthoring.confirmDraft(authoringSessionId);
 }
 
 /** A chat's words reach the graph after its turn. A run has no such moment. */

@@ -16,7 +16,6 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { mcpDispatchTool } from '../outward/mcpDispatchTool.ts';
-import { startPlaybookRuns } from '../preparation/startPlaybookRuns.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { reachesFeed } from '../results/afterRun.ts';
@@ -79,7 +78,6 @@ test('the agent of a reply has the tools of its thread, and waits for the review
   addConnection('c', config, { workspaceId: 'default', status: 'connected' });
   storeConnectionCredential('c', 'GOOGLE_ACCESS_TOKEN', 'token');
   await mcpBridge.connect('c', config);
-  onTestFinished(startPlaybookRuns());
   useTool(requestReview);
   useTool(mcpDispatchTool);
   models.reply({ calls: [{ name: 'request_review', input: { question: 'Fine?', context: 'Dear Ann' } }] });

@@ -1,5 +1,4 @@
 import { and, eq, inArray, isNull, or } from 'drizzle-orm';
-import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -7,7 +6,6 @@ import { getDb, hooks, playbooks } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { takeUpSwitchedOff } from './holds/takeUpSwitchedOff.ts';
 import { hookExecutor } from './hooks/HookExecutor.ts';
-import { markRunDeleted } from '#main/runtime/index.ts';
 import { hookScheduler } from './schedules/HookScheduler.ts';
 import { syncPlaybookTrigger } from './syncPlaybookTrigger.ts';
 
@@ -18,7 +16,6 @@ import { syncPlaybookTrigger } from './syncPlaybookTrigger.ts';
 export function startHooks(): () => void {
   const stop = [
     provide(playbookTriggers, { syncPlaybookTrigger }),
-    provide(dependencyReceipts, { markRunDeleted }),
     provide(scheduler, hookScheduler),
     hookExecutor.start(),
   ];

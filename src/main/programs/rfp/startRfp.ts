@@ -1,5 +1,4 @@
 import { rfpRecords } from '#main/contracts/feed.ts';
-import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
 import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpProposals } from '#main/contracts/rfpProposals.ts';
@@ -27,7 +26,6 @@ import { assertCurrentRfpReductionLease } from './scans/reducer/lease.ts';
 import { privateEmailScopes } from './pilot/tasks/privateScope.ts';
 import { forgetPrivateRuns } from './pilot/tasks/taskRows.ts';
 import { stopRfpScan } from './scans/scanGroups.ts';
-import { readPilotSourceDocument } from './sources/readPilotSourceDocument.ts';
 import { rfpSourceHealth } from './sources/readiness.ts';
 import { activeScanIds, recoverRfpScans } from './scans/admission.ts';
 import { provideScans } from './scans/provideScans.ts';
@@ -67,7 +65,6 @@ export function provideRfp(): Stop {
       executeRfpConversationStage(runId, signal),
     ),
     provide(privateEmails, privateEmailScopes),
-    provide(linkedDocuments, { readPilotSourceDocument }),
     provide(rfpProposals, {
       linkProposalArtifact: ({ workspaceId, opportunityId, artifactId }) =>
         void linkProposalArtifact(requireOpportunity(opportunityId, workspaceId).id, artifactId),

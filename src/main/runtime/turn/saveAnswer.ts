@@ -7,7 +7,7 @@ import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { incognitoChatStore } from '../chat/IncognitoChatStore.ts';
 import { saveAnswerOrKeep } from '../chat/unsavedAnswers.ts';
 import { traceForSaving } from '../events/traceForSaving.ts';
-import { authoringTurns } from '#main/contracts/authoringTurns.ts';
+import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { roomChats } from '#main/contracts/roomTurns.ts';
 import type { Turn } from './turn.ts';
 
@@ -100,8 +100,8 @@ export function mirrorAuthoringChatMessage(message: {
 }): void {
   const { authoringSessionId, ...payload } = message;
   try {
-    if (!authoringTurns.hasSingleBus(authoringSessionId)) return;
-    authoringTurns.recordAndPublish(authoringSessionId, 'chat_message', { ...payload, role: 'assistant' });
+    if (!planAuthoring.hasSingleBus(authoringSessionId)) return;
+    planAuthoring.recordAndPublish(authoringSessionId, 'chat_message', { ...payload, role: 'assistant' });
   } catch (err) {
     log.warn({ err, authoringSessionId }, 'mirror authoring chat message failed (non-fatal)');
   }
@@ -140,7 +140,7 @@ export function recordAuthoringDraftOutcome({ task, trace }: Turn): void {
   );
   setImmediate(() => {
     try {
-      authoringTurns.recordDraftAttempt({ authoringSessionId, runId, finalized });
+      planAuthoring.recordDraftAttempt({ authoringSessionId, runId, finalized });
     } catch (err) {
       log.warn({ err, authoringSessionId }, 'recordDraftAttemptOutcome failed (non-fatal)');
     }

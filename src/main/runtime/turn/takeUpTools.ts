@@ -1,5 +1,5 @@
 import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
-import { authoringTurns } from '#main/contracts/authoringTurns.ts';
+import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
@@ -86,7 +86,7 @@ function pinRequiredTools(turn: Turn): CachedTool[] {
   const { authoringSessionId } = turn.task;
   if (!authoringSessionId) return [];
   try {
-    const entries = authoringTurns
+    const entries = planAuthoring
       .deriveRequiredToolManifest(authoringSessionId)
       .flatMap(({ kind, connectionId, ...tool }) =>
         kind === 'mcp' && connectionId ? { ...tool, connectionId } : [],

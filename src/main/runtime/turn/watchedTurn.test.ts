@@ -1,6 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { inputGates, type ChatGate, type InputGates } from '#main/contracts/inputGates.ts';
-import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { dependencyReceipts, getDb, stagedRecords, upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -117,11 +116,6 @@ test('a long list is saved, read back by its collection, and not fetched twice u
 });
 
 test('a judge looks at long work now and then', async () => {
-  const summary = { totalToolCalls: 12, structuralResults: 0, rawResults: 0, unknownResults: 12 };
-  const runs: Partial<PlaybookRuns> = {
-    summarizeRunEvidence: () => ({ ...summary, failedResults: 0, deniedResults: 0, recentFailures: [] }),
-  };
-  onTestFinished(provide(playbookRuns, runs as PlaybookRuns));
   useTool({ name: 'look', execute: async () => 'nothing' });
   for (let round = 0; round < 12; round++) models.reply(callTool('look'));
   models.reply('{"verdict":"checkpoint_replan","reason":"It goes in circles"}');

@@ -1,10 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
-import {
-  lifecycleObserverRegistry,
-  type LifecycleEvent,
-  type LifecycleObserver,
-} from '#main/contracts/observers.ts';
+import type { LifecycleEvent } from '#main/runtime/index.ts';
 import { credentialVault, type CredentialVault } from '#main/contracts/credentials.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
@@ -20,7 +16,7 @@ import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { sendChatMessage } from '#main/runtime/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { registerContractObservers } from './observeDenials.ts';
+import { observeDenialsAsContractEvents } from './observeDenials.ts';
 import { getAuthoringResumeWindowMs, recoverDeadChatTurns } from './recoverDeadChatTurns.ts';
 
 useTestDatabase();
@@ -184,11 +180,6 @@ it.each([
 });
 
 it('records the tool calls that a guard refused, and no others', () => {
-  let observe: LifecycleObserver = () => {};
-  onTestFinished(
-    provide(lifecycleObserverRegistry, { registerObserver: (_name, observer) => void (observe = observer) }),
-  );
-  registerContractObservers();
   const meta = { tool: 'send_email', outcome: 'denied', errorMessage: 'No', durationMs: 5 };
   const event: LifecycleEvent = {
     eventId: 'e',
@@ -205,10 +196,10 @@ it('records the tool calls that a guard refused, and no others', () => {
     { ...event, kind: 'approval_decision' },
     { ...event, meta: { ...meta, outcome: 'ok' } },
   ]) {
-    void observe(other);
+    observeDenialsAsContractEvents(other);
   }
   expect(recordedEvents()).toEqual([]);
-  void observe(event);
+  observeDenialsAsContractEvents(event);
   expect(recordedEvents().map(({ detail }) => detail)).toEqual([{ errorMessage: 'No' }]);
   expect(recordedEvents()).toMatchObject([
     {

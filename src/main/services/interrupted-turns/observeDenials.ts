@@ -1,5 +1,5 @@
-import { lifecycleObserverRegistry, type LifecycleEvent } from '#main/contracts/observers.ts';
 import { recordContractEvent } from '#main/oversight/index.ts';
+import { registerObserver, type LifecycleEvent } from '#main/runtime/index.ts';
 
 const DENIED = 'denied';
 const DENIAL_OBSERVER_NAME = 'contract-denial-recorder';
@@ -22,5 +22,5 @@ export function observeDenialsAsContractEvents({ kind, phase, meta, ...event }: 
 }
 
 export function registerContractObservers(): void {
-  lifecycleObserverRegistry.registerObserver(DENIAL_OBSERVER_NAME, observeDenialsAsContractEvents);
+  registerObserver(DENIAL_OBSERVER_NAME, observeDenialsAsContractEvents);
 }

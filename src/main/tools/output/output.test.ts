@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
@@ -27,15 +26,7 @@ let takeBack: (() => void)[];
 let reloads: number;
 beforeEach(() => {
   reloads = 0;
-  takeBack = [
-    provide(scheduler, { reload: () => reloads++ }),
-    provide(playbookRuns, {
-      decideRunOutputDocument: ({ playbook }) => ({
-        save: playbook?.outputDestination?.kind === 'workspace_folder',
-        reason: '',
-      }),
-    } as Partial<PlaybookRuns> as PlaybookRuns),
-  ];
+  takeBack = [provide(scheduler, { reload: () => reloads++ })];
 });
 afterEach(() => takeBack.forEach((undo) => undo()));
 

@@ -1,7 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { artifacts, getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
 import { eventBus } from '#main/lib/index.ts';
@@ -13,6 +12,7 @@ import { announceEntity } from '../support/emitTraced.ts';
 import { choice, requiredText } from '../support/parseInput.ts';
 import { buildRepairHint, stripFabricatedUrlsToWarnings } from '../verification/repair.ts';
 import { verify, type VerificationRequest } from '../verification/verify.ts';
+import { decideRunOutputDocument } from './decideRunOutputDocument.ts';
 import { originOf, readPayload, type OutputOperation } from './outputKinds.ts';
 
 const DOCUMENT_TYPES = [
@@ -127,7 +127,7 @@ function jobRunWithholdsDocument({ task }: Pick<ToolExecutionContext, 'task'>): 
       .get() ??
     run.playbookSnapshot ??
     undefined;
-  return !playbookRuns.decideRunOutputDocument({ playbook, runInputs: run.inputs }).save;
+  return !decideRunOutputDocument({ playbook, runInputs: run.inputs }).save;
 }
 
 function readRun(runId: string | undefined) {

@@ -2,7 +2,6 @@ import type { ToolDefinition } from '../registry/toolDefinition.ts';
 import { citeSources } from './citeSources.ts';
 import { completeStep } from './completeStep.ts';
 import { createPlan } from './createPlan.ts';
-import { getAuthoringState } from './getAuthoringState.ts';
 import { revisitStep } from './revisitStep.ts';
 import { spawnSubAgent } from './spawnSubAgent.ts';
 import { updatePlan } from './updatePlan.ts';
@@ -12,7 +11,6 @@ export const planningTools: readonly ToolDefinition[] = [
   citeSources,
   completeStep,
   createPlan,
-  getAuthoringState,
   revisitStep,
   spawnSubAgent,
   updatePlan,

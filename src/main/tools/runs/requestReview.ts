@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { gateAnswer, LEFT_UNDONE } from '#main/contracts/inputGates.ts';
-import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { emitTraced } from '../support/emitTraced.ts';
 import { requiredText, textOrEmpty, textsOrOne } from '../support/parseInput.ts';
+import { summarizeRunEvidence } from './summarizeRunEvidence.ts';
 
 const PANEL = 'request_review';
 
@@ -64,7 +64,7 @@ function optionsOf(given: readonly string[]) {
 
 /** What the turn has done until now, for an owner who has to judge it. */
 function evidenceOf({ trace }: ToolExecutionContext) {
-  const evidenceSummary = playbookRuns.summarizeRunEvidence(trace);
+  const evidenceSummary = summarizeRunEvidence(trace);
   return evidenceSummary.totalToolCalls > 0 ? { evidenceSummary } : {};
 }
 

@@ -1,7 +1,6 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { playbookRuns } from '#main/contracts/playbookRuns.ts';
 import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
@@ -39,7 +38,7 @@ export const runPlaybook = defineTool({
     });
     let runId: string;
     try {
-      ({ runId } = await playbookRuns.prepareRun({
+      ({ runId } = await executionEngine.prepareRun({
         playbookId,
         workspaceId: task.workspaceId,
         mode: 'interactive',

@@ -1,9 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
-import { authoringPreviews, type AuthoringPreviews } from '#main/contracts/authoringPreviews.ts';
 import { executionEngine, type ExecutionEngine, type RunProgressListener } from '#main/contracts/engine.ts';
 import type { ChatGate, GateOutcome, InputGates } from '#main/contracts/inputGates.ts';
-import { playbookRuns, type PlaybookRuns } from '#main/contracts/playbookRuns.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, playbooks, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
@@ -15,7 +13,6 @@ import { toolContext } from '../toolContext.fixture.ts';
 import { activateTools } from './activateTools.ts';
 import { coerceStep } from './coerceStep.ts';
 import { healthCheckConnection } from './healthCheckConnection.ts';
-import { proposeOutputPreview } from './proposeOutputPreview.ts';
 import { reportProgress } from './reportProgress.ts';
 import { requestReview } from './requestReview.ts';
 import { runPlaybook } from './runPlaybook.ts';
@@ -70,16 +67,14 @@ test('progress is shown at once and kept with the step that runs', async () => {
 /** An engine whose runs end with the event as soon as they start. */
 function provideRuns(end: RunProgressEvent | null) {
   const listeners = new Set<RunProgressListener>();
+  const prepareRun = vi.fn<ExecutionEngine['prepareRun']>(async () => ({ runId: 'run' }));
   const engine: Partial<ExecutionEngine> = {
+    prepareRun,
     on: (_channel, listener) => void listeners.add(listener),
     off: (_channel, listener) => void listeners.delete(listener),
     startRun: () => listeners.forEach((listen) => end && listen(end)),
   };
-  const prepareRun = vi.fn<PlaybookRuns['prepareRun']>(async () => ({ runId: 'run' }));
-  takeBack.push(
-    provide(executionEngine, engine as ExecutionEngine),
-    provide(playbookRuns, { prepareRun } as Partial<PlaybookRuns> as PlaybookRuns),
-  );
+  takeBack.push(provide(executionEngine, engine as ExecutionEngine));
   const owned = { createdAt, lastModified: createdAt, name: 'Weekly report' };
   getDb()
     .insert(playbooks)
@@ -242,28 +237,6 @@ test('what nobody is there to decide is left undone', async () => {
     heldBack: true,
   });
   expect(context.emitted).toHaveLength(1);
-});
-
-test('the planner gets its preview even when the session does not', async () => {
-  const merge = vi.fn<AuthoringPreviews['mergePlaybookDraftOutputPreview']>();
-  const previews: Partial<AuthoringPreviews> = {
-    recordAndPublish: async () => {
-      throw new Error('gone');
-    },
-    mergePlaybookDraftOutputPreview: merge,
-  };
-  takeBack.push(provide(authoringPreviews, previews as AuthoringPreviews));
-  const context = { ...toolContext(), authoringSessionId: 's' };
-  expect(await call(proposeOutputPreview, { skeletonContent: '# Report' }, context)).toEqual({
-    status: 'previewed',
-    outputPreview: {
-      format: 'prose',
-      destination: 'workspace',
-      description: '',
-      skeletonContent: '# Report',
-    },
-  });
-  expect(merge).not.toHaveBeenCalled();
 });
 
 test('the health of a connection is looked up by its name and remembered for a while', async () => {

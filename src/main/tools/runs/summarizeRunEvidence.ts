@@ -1,8 +1,18 @@
 import { mcpBridge } from '#main/connections/index.ts';
-import type { RunEvidenceSummary } from '#main/contracts/playbookRuns.ts';
 import { toolRegistry } from '../registry/ToolRegistry.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+
+export interface RunEvidenceSummary {
+  totalToolCalls: number;
+  structuralResults: number;
+  rawResults: number;
+  unknownResults: number;
+  failedResults: number;
+  deniedResults: number;
+  /** The last ones, oldest first. */
+  recentFailures: { tool: string; reason?: string }[];
+}
 
 const DEFAULT_RECENT_FAILURES = 5;
 

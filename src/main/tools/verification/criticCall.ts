@@ -1,4 +1,3 @@
-import type { CriticSource, FinalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { createLogger } from '#main/log/index.ts';
 import { checkMonthlyBudget, resolveModelForTask, askModel } from '#main/models/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -29,13 +28,22 @@ export const renderCriticSources = (sources: readonly CriticSource[]): string =>
     })
     .join('\n\n');
 
-/** Fails when the draft could not be checked; the caller goes on without the check. */
-export const criticCall: FinalizationCritic['criticCall'] = async (
-  draft,
-  sources,
-  workspaceId,
+export interface CriticSource {
+  title?: string | null;
+  url?: string | null;
+  content?: string | null;
+}
+
+/**
+ * What the sources of a draft don't bear out. Fails when it could not be checked; the caller goes on without the check.
+ * `isPrivate`: only the private route's model may read the draft.
+ */
+export async function criticCall(
+  draft: string,
+  sources: readonly CriticSource[],
+  workspaceId?: string,
   isPrivate = false,
-) => {
+): Promise<{ unsupported: { excerpt: string; reason: string }[] }> {
   const model = resolveModelForTask('finalization_critic', {
     ...(workspaceId && { workspaceId }),
     modelOverride: isPrivate ? TAVRIN_PRIVATE : null,
@@ -65,7 +73,7 @@ export const criticCall: FinalizationCritic['criticCall'] = async (
     log.warn({ err }, 'Critic call failed — fail-open');
     throw err;
   }
-};
+}
 
 function requireBudget(workspaceId: string): void {
   try {

@@ -1,6 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
-import { provide } from '#main/contracts/service.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
@@ -11,28 +10,16 @@ import { verify, type VerificationRequest } from './verify.ts';
 
 useTestDatabase();
 
-let takeBack: (() => void)[];
-let criticCalls: number;
-let shown: (string | null | undefined)[];
+const { models } = useModelStandIns();
+
 beforeEach(() => {
-  criticCalls = 0;
   runWorkbench.writeEvidence({
     task: { workspaceId: 'w', runId: 'run' },
     sourceTool: 'fetch_web',
     url: 'https://a.org/page',
     content: 'It quotes https://quoted.org/x.',
   });
-  takeBack = [
-    provide(finalizationCritic, {
-      criticCall: async (_, sources) => {
-        criticCalls++;
-        shown = sources.map(({ content }) => content);
-        throw new Error('Monthly budget reached');
-      },
-    }),
-  ];
 });
-afterEach(() => takeBack.forEach((undo) => undo()));
 
 const result = (tool: string, output: unknown): AgentEvent => ({
   type: 'tool_result',
@@ -110,17 +97,24 @@ test('counts rows that were never staged', async () => {
 });
 
 test('asks the critic about a clean first draft only, and goes on without an answer', async () => {
-  const warning = { kind: 'verifier_unavailable', reason: 'Monthly budget reached' };
-  expect((await check('Fine', { attempt: 1 })).warnings).toEqual([warning]);
+  const finding = { excerpt: 'Fine', reason: 'The page says nothing of it' };
+  models.reply(JSON.stringify({ unsupported: [finding] }));
+  const { warnings } = await check('Fine', { attempt: 1 });
+  expect(warnings).toEqual([{ kind: 'unsupported_claim', ...finding }]);
   await check('Fine', { attempt: 2 });
   await check(madeUp, { attempt: 1 });
-  expect(criticCalls).toBe(1);
+  expect(models.requests).toHaveLength(1);
+  models.reply('{"unsupported": [}');
+  expect((await check('Fine', { attempt: 1 })).warnings).toMatchObject([{ kind: 'verifier_unavailable' }]);
 });
 
 test('the critic sees the files and the wish that a price came from, not only the pages', async () => {
   const trace = [result('read_text_file', 'Brass: $140'), result('read_text_file', { error: 'Not there' })];
+  models.reply('{"unsupported": []}');
   await check('Brass costs $140', { attempt: 1, trace, wish: 'Fourteen signs' });
-  expect(shown).toEqual(['Fourteen signs', '"Brass: $140"', 'It quotes https://quoted.org/x.']);
+  const shown = JSON.stringify(models.requests[0]?.body);
+  expect(shown).toMatch(/Fourteen signs.*Brass: \$140.*It quotes https:\/\/quoted.org\/x\./);
+  expect(shown).not.toContain('Not there');
 });
 
 const table = (...rows: string[]) => rows.join('\n');

@@ -1,10 +1,10 @@
-import { finalizationCritic } from '#main/contracts/finalizationCritic.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isMadeUpRecord } from '../evidence/isMadeUpRecord.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
 import { runStaging } from '../records/runStaging.ts';
+import { criticCall } from './criticCall.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
 import { extractUrls, otherSources, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
 import { countJsonArrayItems, countMarkdownTableRows, validateFormat } from './validateFormat.ts';
@@ -128,7 +128,7 @@ async function askCritic(request: VerificationRequest, evidence: Evidence): Prom
     ...evidence,
   ];
   try {
-    const { unsupported } = await finalizationCritic.criticCall(
+    const { unsupported } = await criticCall(
       request.content,
       sources,
       request.workspaceId,

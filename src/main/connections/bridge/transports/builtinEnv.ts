@@ -5,7 +5,7 @@ import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { readSignInClient } from '../../authorization/signInClient.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { getConnectionCredential } from '../../vault/connectionCredentials.ts';
-import { quickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
+import { quickbooksBroker } from '../../account/quickbooksTokenBroker.ts';
 import { resolveEmbeddedEnv, signInClientEnv } from '../signIn/oauthClients.ts';
 
 export interface BuiltinInputs {
@@ -47,7 +47,7 @@ export async function readBuiltinInputs(
     env[template.dataFile.variable] = join(folder, template.dataFile.name);
   }
   if (template.id === 'quickbooks') {
-    const { url, token } = await quickbooksTokenBroker.ensureQuickbooksTokenBroker();
+    const { url, token } = await quickbooksBroker.ensureQuickbooksTokenBroker();
     env.TAVRIN_TOKEN_BROKER_URL = url;
     env.TAVRIN_TOKEN_BROKER_TOKEN = token;
   }

@@ -1,6 +1,9 @@
-import { playbookChecks, type CheckedPlaybook, type PlaybookReport } from '#main/contracts/playbookChecks.ts';
+import type { CheckedPlaybook, PlaybookReport } from '#main/contracts/playbookChecks.ts';
 import { computeReportCost, withinBudget } from '#main/models/index.ts';
 import { planCritic, type Critique, type PlaybookSuggestion } from '#main/plans/index.ts';
+import { resolveAvailableTools, resolvePlaybookAgent } from './playbookAgent.ts';
+import { resolveShape } from './playbookShape.ts';
+import { validatePlaybook } from './validatePlaybook.ts';
 
 export interface CritiquedReport extends PlaybookReport {
   /** Only when a model has read the playbook. */
@@ -12,11 +15,11 @@ export interface CritiquedReport extends PlaybookReport {
 
 /** What keeps the playbook from running, and while the month's budget allows it what a model would change. */
 export async function critiquePlaybook(input: CheckedPlaybook): Promise<CritiquedReport> {
-  const report = playbookChecks.validatePlaybook(input);
+  const report = validatePlaybook(input);
   const { workspaceId } = input;
   if (!withinBudget(workspaceId)) return { ...report, critique: { ran: false, skipped: 'budget' } };
 
-  const agent = playbookChecks.resolvePlaybookAgent(input);
+  const agent = resolvePlaybookAgent(input);
   const {
     ran,
     skipped,
@@ -26,9 +29,9 @@ export async function critiquePlaybook(input: CheckedPlaybook): Promise<Critique
     outputTokens = 0,
   } = await planCritic.review({
     workspaceId,
-    playbook: playbookChecks.resolvePlaybookShape(input),
+    playbook: resolveShape(input),
     agent,
-    availableTools: playbookChecks.resolveAvailableTools(agent?.enabledSkills ?? null),
+    availableTools: resolveAvailableTools(agent?.enabledSkills ?? null),
   });
   if (!ran) {
     return { ...report, critique: { ran, skipped, ...(model !== undefined && { model }) } };

@@ -1,8 +1,9 @@
 import { afterAll, beforeEach, onTestFinished, vi } from 'vitest';
+import { quickbooksBroker } from '#main/connections/account/quickbooksTokenBroker.ts';
 import { mcpBridge } from '#main/connections/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
-import { quickbooksTokenBroker } from '#main/contracts/quickbooksTokenBroker.ts';
 import { isProvided, provide } from '#main/contracts/service.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { connectQuickbooks } from '#tests/support/standIns/connectQuickbooks.ts';
 import { startQuickbooksStandIn } from '#tests/support/standIns/quickbooksStandIn.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -20,7 +21,7 @@ export async function useBooks() {
     for (const [name, value] of Object.entries(quickbooks.env)) vi.stubEnv(name, value);
     if (!isProvided(keychain)) onTestFinished(provide(keychain, testKeychain()));
     const unused = { url: quickbooks.url, token: 'unused' };
-    onTestFinished(provide(quickbooksTokenBroker, { ensureQuickbooksTokenBroker: async () => unused }));
+    onTestFinished(standIn(quickbooksBroker, { ensureQuickbooksTokenBroker: async () => unused }));
     onTestFinished(provideExpenses());
     await connectQuickbooks('default', quickbooks.signedIn());
     quickbooks.requests.length = 0;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { playbookRuns, type RunEvidenceSummary } from '#main/contracts/playbookRuns.ts';
+import { summarizeRunEvidence, type RunEvidenceSummary } from '#main/tools/index.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
@@ -140,7 +140,7 @@ export const iterationJudge: TurnHooks = {
       modelOverride: task.private ? TAVRIN_PRIVATE : undefined,
       briefing: task.userMessage ?? '',
       iterations,
-      evidence: playbookRuns.summarizeRunEvidence(trace),
+      evidence: summarizeRunEvidence(trace),
       recent,
       rfpMilestones: rfpCollection.milestones(task),
       signal,

@@ -1,5 +1,4 @@
 import { and, eq, inArray, type SQL } from 'drizzle-orm';
-import { dependencyReceipts } from '#main/contracts/deletedRuns.ts';
 import {
   auditTrail,
   chatSessions,
@@ -12,6 +11,7 @@ import {
 } from '#main/db/index.ts';
 import { markRunDeleted } from '#main/oversight/index.ts';
 import { runStaging, runWorkbench, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
+import { markRunDeleted as markReceiptsOfDeleted } from './receipts.ts';
 
 const runFields = {
   id: workflowRuns.id,
@@ -54,7 +54,7 @@ export function deleteRuns(which: SQL, details?: Record<string, unknown>): void 
   const runIds = runs.map(({ id }) => id);
   const now = timestamp();
   markRunDeleted(runIds, now);
-  dependencyReceipts.markRunDeleted(runIds, now);
+  markReceiptsOfDeleted(runIds, now);
   const deleted = db.select({ id: workflowRuns.id }).from(workflowRuns).where(which);
   db.update(chatSessions).set({ sourceRunId: null }).where(inArray(chatSessions.sourceRunId, deleted)).run();
   // One request without its run would fail every listing of its room.

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { LifecycleEvent, LifecycleObserver } from '#main/contracts/observers.ts';
+import type { LifecycleEvent, LifecycleObserver } from './lifecycleObservers.ts';
 import { getObserverTimeoutMs, observeBefore, registerObserver } from './lifecycleObservers.ts';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,5 +1,4 @@
 import { redactSecretsDeep } from '#main/connections/index.ts';
-import type { LifecycleEvent, LifecycleObserver } from '#main/contracts/observers.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 
@@ -9,6 +8,24 @@ const log = createLogger('lifecycle-observers');
 const DEFAULT_OBSERVER_TIMEOUT_MS = 1000;
 const MIN_OBSERVER_TIMEOUT_MS = 10;
 const MAX_OBSERVER_TIMEOUT_MS = 10_000;
+
+/** One moment of something that is watched, such as a tool call: before it, or how it ended. */
+export interface LifecycleEvent {
+  eventId: string;
+  /** The same for all moments of one call. */
+  correlationId: string;
+  kind: string;
+  phase: 'before' | 'after' | 'error';
+  workspaceId?: string | undefined;
+  runId?: string | undefined;
+  callId?: string | undefined;
+  /** ISO-8601. */
+  at: string;
+  /** Without secrets. */
+  meta: Record<string, unknown>;
+}
+
+export type LifecycleObserver = (event: LifecycleEvent) => void | Promise<void>;
 
 export interface ObservedWork {
   kind: 'tool_dispatch' | 'approval_decision';

@@ -15,8 +15,8 @@ import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolC
 import { takesCredentials, withCredentials } from '../../credentials/credentialsForCall.ts';
 import { redactError, redactText, redactValue } from '../../events/secrets.ts';
 import { ERROR_META_MAX_CHARS } from '../../limits.ts';
-import { lifecycleObservers } from '#main/contracts/observers.ts';
 import { turnServices } from '../plugins.ts';
+import { observeBefore } from './lifecycleObservers.ts';
 import { readToolArgs } from './readToolArgs.ts';
 
 export interface DispatchInput {
@@ -46,7 +46,7 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
   if (!def) return failure(`Tool "${toolName}" is not registered`);
 
   const sideEffects = toolRegistry.getSideEffects(resolved);
-  const observation = lifecycleObservers.observeBefore({
+  const observation = observeBefore({
     kind: 'tool_dispatch',
     workspaceId: ctx.workspaceId,
     runId: task.runId,
@@ -67,7 +67,7 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
   try {
     const result = await dispatch(input, resolved, def);
     const { outcome, durationMs, errorMessage } = result;
-    observation.after({
+    void observation.after({
       tool: resolved,
       outcome,
       durationMs,
@@ -76,7 +76,7 @@ export async function runToolDispatch(input: DispatchInput): Promise<DispatchRes
     return result;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
-    observation.error({ tool: resolved, message: forRecord(message) });
+    void observation.error({ tool: resolved, message: forRecord(message) });
     // It is logged and stored from here on, and tools like to name the address that they could not reach.
     throw redactError(error, task.secretsAccessed);
   }

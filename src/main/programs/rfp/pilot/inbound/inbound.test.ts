@@ -1,5 +1,4 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { linkedDocuments } from '#main/contracts/linkedDocuments.ts';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, rfpEmailConversations, upsertSetting } from '#main/db/index.ts';
@@ -9,7 +8,6 @@ import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { OWNER, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { rfpModule } from '../../startRfp.ts';
-import { readPilotSourceDocument } from '../../sources/readPilotSourceDocument.ts';
 import { setPilotEnabled } from '../configure.ts';
 import { pilotMailLog } from '../mailLog.ts';
 import {
@@ -208,7 +206,6 @@ it("does not take old requests again after the room's reset, and goes with the r
 });
 
 it('reads what came with a mail, and names the rest in the first reply only', async () => {
-  onTestFinished(provide(linkedDocuments, { readPilotSourceDocument }));
   const file = (content: string) => ({ filename: 'rfp.txt', mimeType: 'text/plain', content });
   const attachments = [
     file('Part one'),

@@ -8,12 +8,14 @@ import {
   plainText,
   type GmailPilotTransport,
   type TextReading,
+  MAX_ATTACHMENT_BYTES,
 } from '#main/email/index.ts';
 import { UnreadableFileError } from '#main/files/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { WebError, type WebFailure } from '#main/web/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { MaterialAttachment, MaterialLink, MaterialReading } from '#shared/rfp/index.ts';
+import { readPilotSourceDocument } from '../../sources/readPilotSourceDocument.ts';
 import { findPilot, isRunning, type Pilot, type ReceivedMail } from '../pilotRows.ts';
 import { LINK_REASONS, messageMaterials, REASONS, unread } from './materials.ts';
 
@@ -21,6 +23,7 @@ const log = createLogger('rfp-email');
 
 const MIN_PAGE_CHARS = 200;
 const ATTACHMENT_READ_TIMEOUT_MS = 30_000;
+const LINK_TIMEOUT_MS = 25_000;
 const MATERIAL_READ_BUDGET_MS = 60_000;
 
 const WEB_FAILURES: Partial<Record<WebFailure, string>> = {
@@ -63,8 +66,7 @@ export async function readPilotMaterials(pilotId: string, transport = gmailPilot
     for (const item of [...materialsJson.attachments, ...(materialsJson.links ?? [])]) {
       if (item.state !== 'pending') continue;
       if (Date.now() >= endsAt) return;
-      const reading =
-        'url' in item ? readLink(item, transport) : readAttachment(pilot, mail, item, transport);
+      const reading = 'url' in item ? readLink(item) : readAttachment(pilot, mail, item, transport);
       Object.assign(item, await reading);
       const stored = getDb()
         .update(messages)
@@ -94,14 +96,15 @@ async function readAttachment(
   }
 }
 
-async function readLink({ url }: MaterialLink, transport: GmailPilotTransport): Promise<MaterialReading> {
+async function readLink({ url }: MaterialLink): Promise<MaterialReading> {
   try {
-    const reading = await inTime(transport.readLink(url));
-    const text = plainText(reading.text)
+    const limits = { maxBytes: MAX_ATTACHMENT_BYTES, timeoutMs: LINK_TIMEOUT_MS };
+    const { segments, complete } = await inTime(readPilotSourceDocument(url, limits));
+    const text = plainText(segments.map((segment) => segment.text).join('\n\n'))
       .replace(/(?<![ \t])[ \t]+$/gm, '')
       .replace(/\n{3,}/g, '\n\n')
       .trim();
-    return text.length < MIN_PAGE_CHARS ? unread(LINK_REASONS.thin) : asRead({ ...reading, text });
+    return text.length < MIN_PAGE_CHARS ? unread(LINK_REASONS.thin) : asRead({ complete, text });
   } catch (err) {
     return unread(linkReason(err));
   }

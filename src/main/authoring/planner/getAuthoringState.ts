@@ -1,9 +1,11 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { authoringSessions, getDb } from '#main/db/index.ts';
+import { deriveStepName } from '#main/plans/index.ts';
 import { PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
-import { defineTool } from '../registry/defineTool.ts';
+import { defineTool } from '#main/tools/index.ts';
+import { readStepRows } from '../steps/stepRows.ts';
+import { computeAuthoringAgenda } from './agenda.ts';
 
 export const getAuthoringState = defineTool({
   name: 'get_authoring_state',
@@ -28,11 +30,15 @@ export const getAuthoringState = defineTool({
     return {
       state: session.state,
       revision: session.revision,
-      agenda: planAuthoring.computeAuthoringAgenda(session.id) ?? null,
+      agenda: computeAuthoringAgenda(session.id) ?? null,
       requirements: session.requirementsJson,
       semanticPlan: session.semanticPlanJson,
       semanticCompileResult: session.semanticCompileResultJson,
-      steps: planAuthoring.listSteps(session.id),
+      steps: readStepRows(getDb(), session.id).map(({ stepId, state, physicalStepSnapshotJson: step }) => ({
+        stepId,
+        name: step ? deriveStepName(step.goal, stepId) : stepId,
+        state,
+      })),
     };
   },
 });

@@ -1,8 +1,9 @@
 import { z } from 'zod';
-import { authoringPreviews, type OutputPreview } from '#main/contracts/authoringPreviews.ts';
 import { createLogger } from '#main/log/index.ts';
-import { defineTool } from '../registry/defineTool.ts';
-import { textOrEmpty, wantedText } from '../support/parseInput.ts';
+import { recordAndPublish } from '../events/eventLog.ts';
+import { defineTool, textOrEmpty, wantedText } from '#main/tools/index.ts';
+import { mergePlaybookDraftOutputPreview, type OutputPreview } from '../sessions/playbookDraft.ts';
+import { stepStateService } from '../steps/stepStateService.ts';
 
 const log = createLogger('run-tools');
 
@@ -34,7 +35,7 @@ export const proposeOutputPreview = defineTool({
 
 /** The preview helps the planner even when the session does not get it. */
 async function publish(sessionId: string, preview: OutputPreview, stepId: string): Promise<void> {
-  const attempt = async (failure: string, work: () => void | Promise<void>): Promise<boolean> => {
+  const attempt = async (failure: string, work: () => unknown): Promise<boolean> => {
     try {
       await work();
       return true;
@@ -45,17 +46,17 @@ async function publish(sessionId: string, preview: OutputPreview, stepId: string
   };
   if (stepId) {
     await attempt('failed to persist mock_output_json (non-fatal)', () =>
-      authoringPreviews.saveStepMockOutput(sessionId, stepId, preview),
+      stepStateService.saveMockOutput(sessionId, stepId, preview),
     );
   }
   const isPublished = await attempt('failed to emit output_preview event (non-fatal)', () =>
-    authoringPreviews.recordAndPublish(sessionId, 'output_preview', {
+    recordAndPublish(sessionId, 'output_preview', {
       ...preview,
       ...(stepId && { stepId }),
     }),
   );
   if (!isPublished) return;
   await attempt('mergePlaybookDraftOutputPreview failed (non-fatal)', () =>
-    authoringPreviews.mergePlaybookDraftOutputPreview(sessionId, preview),
+    mergePlaybookDraftOutputPreview(sessionId, preview),
   );
 }
