@@ -4,7 +4,7 @@ import { browserDownloads } from '#main/contracts/browserDownloads.ts';
 import { browserHost } from '#main/contracts/browserHost.ts';
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { appWindows } from '#main/contracts/desktop.ts';
-import { executionEngine, expenseRuns, roomQueue, roomRuns } from '#main/contracts/engine.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { roomBudgets, toolTraceLimits } from '#main/contracts/models.ts';
 import { patternMemory } from '#main/contracts/patternMemory.ts';
@@ -12,14 +12,11 @@ import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { feedRanking, programReporting, rfpRecords } from '#main/contracts/feed.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { programWork, roomSources, roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
-import { roomBlockers } from '#main/contracts/roomBlockers.ts';
 import { roomChats, roomWorkflows } from '#main/contracts/roomTurns.ts';
-import { roomBackgroundWork, roomResponsibilities, scheduledScans } from '#main/contracts/triggeredWork.ts';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { roomFiles } from '#main/contracts/roomFiles.ts';
 import { roomOffers } from '#main/contracts/roomOffers.ts';
@@ -84,32 +81,6 @@ export function provideIdleAreas(): void {
   idle(roomBudgets, { reserveForCall: () => undefined });
   idle(roomSources, { enforceProgramWorkSourceLimit: ({ args }) => ({ args, changed: false }) });
   idle(roomUsageSource, { listRooms: () => [] });
-  idle(roomBlockers, { persistRoomResolutionBlocker: nothing });
-  idle(roomBackgroundWork, {
-    isBackgroundManagedWorkflow: () => false,
-    holdCompetingRoomAutomation: () => false,
-    startScheduledRoomCheck: () => null,
-    expenseCardHandledByQueue: () => false,
-  });
-  idle(expenseRuns, { isExpenseResolution: () => false, checkPurchase: () => async () => undefined });
-  idle(roomQueue, {
-    roomForQueuedRun: () => null,
-    roomQueueEnabled: () => false,
-    roomIsAvailable: () => true,
-    runsHeldByRooms: () => new Set(),
-    claimRoomExecution: () => true,
-    releaseRoomExecution: nothing,
-    continuationShouldYield: () => false,
-    isApprovedExpenseCommit: () => false,
-    recoverRoomExecutionClaims: () => 0,
-  });
-  idle(roomRuns, {
-    resolveProgramRoomRequestScope: () => null,
-    processTerminalRoomFollowupsForRun: async () => 0,
-    finalizeAbandonedProgramWorkSessions: () => [],
-    roomRecordsRun: () => false,
-    roomBackgroundPolicy: () => null,
-  });
   idle(roomChats, {
     findRequest: () => null,
     roomSessionIds: () => new Set(),
@@ -132,13 +103,11 @@ export function provideIdleAreas(): void {
     directSessionMaterialRefs: () => [],
   });
   idle(programWork, { isProcessingFor: () => false, processingProgramWorkSessionForRun: () => null });
-  idle(roomResponsibilities, { settleProgramRoomResponsibilityRun: nothing });
   idle(roomWorkflows, {
     listRoomWorkflows: () => [],
     listWebAccessProposals: () => [],
     responsibilityOfRun: () => undefined,
   });
-  idle(rfpRuns, { reconcileRfpScanForRun: nothing, rfpRunSettlement: () => null, isReducerRun: () => false });
   idle(rfpCollection, {
     beginSearch: () => undefined,
     modelAllowance: () => undefined,
@@ -146,7 +115,6 @@ export function provideIdleAreas(): void {
     milestones: () => null,
   });
   idle(rfpSources, { rfpSourceHealth: () => ({ searchable: false, blockedReason: null }) });
-  idle(scheduledScans, { startDefaultScheduledRfp: async () => null });
   idle(feedRanking, { rankFeedSafe: async () => {} });
   idle(programReporting, { reportsThroughRecords: () => false });
   idle(rfpRecords, { admitRfpCard: () => undefined, promoteRfpFeedItem: nothing });

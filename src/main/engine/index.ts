@@ -1,6 +1,5 @@
 export { backgroundSourceCheckFailure } from './checks/backgroundSourceCheckFailure.ts';
-export { UncertainOutcomeError } from './control/resumeRun.ts';
-export { AUTH_PAUSE_REASON } from './loop/finishRun.ts';
+export { AUTH_PAUSE_REASON, endAsFailed, finishRun, storeCost, tellOthers } from './loop/finishRun.ts';
 export { classifyNonTerminalFailure } from './recovery/failureKinds.ts';
 export { engineTools } from './engineTools.ts';
 export { askUserTool } from './gates/askUserTool.ts';
@@ -16,7 +15,7 @@ export {
 export { listProgramRoomActionGrants, revokeProgramRoomActionGrant } from './outward/roomGrants.ts';
 export { registerIdentityExtractor, type IdentityExtractor } from './outward/sendIdentity.ts';
 export { prepareRun } from './preparation/prepareRun.ts';
-export type { RunPreparationRequest } from './preparation/request.ts';
+export type { PlaybookCopy, RunPreparationRequest } from './preparation/request.ts';
 export { deriveDispatchTriggerKind } from './recovery/deriveDispatchTriggerKind.ts';
 export {
   applyConfiguredRetryPolicy,
@@ -92,7 +91,7 @@ export { backfillSummaries, deleteRun, resyncPlaybookNames } from './history/tid
 export { ownKeySources } from './preparation/dependencies/manifestContext.ts';
 export { preflightRun, startAgain, startRun } from './preparation/manualRun.ts';
 export { askAboutCard, draftReply, openSourceLink } from './replies/cardActions.ts';
-export { readRun } from './runs.ts';
+export { readRun, writeRun, type RunRow } from './runs.ts';
 export { readStoredRun, watchRun } from './history/watchRun.ts';
 export { resolveAvailableTools } from './preparation/validation/playbookAgent.ts';
 export { validatePlaybook } from './preparation/validation/validatePlaybook.ts';
@@ -101,3 +100,17 @@ export { renderCharterBlock } from './briefing/renderCharterBlock.ts';
 export { programRoomPayloadRevision } from './outward/roomActions.ts';
 export { dispatchMcpToolCall } from './outward/dispatchMcpToolCall.ts';
 export { critiquePlaybook } from './preparation/validation/critiquePlaybook.ts';
+export { registerRunHost, type HostedRun, type RunEnd, type RunHost } from './hosts.ts';
+export { registerPurchaseCheck } from './outward/purchaseChecks.ts';
+export { registerRunExecutor, type RunExecutor } from './specialRuns/runExecutors.ts';
+export { registerSerialStages, type StageOutcome } from './specialRuns/serialStages.ts';
+export {
+  registerHookHost,
+  type HookHost,
+  type JobAdmission,
+  type JobClaims,
+  type ScheduleFiring,
+} from './triggers/hookHosts.ts';
+export type { EngineContext } from './EngineContext.ts';
+export { openStep, readStepEvents, writeStep } from './loop/stepRow.ts';
+export { enterRunning, storedEvents } from './specialRuns/specialRun.ts';

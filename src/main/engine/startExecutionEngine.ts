@@ -1,5 +1,5 @@
 import { asc, eq } from 'drizzle-orm';
-import { executionEngine, roomQueue } from '#main/contracts/engine.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, projects, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -9,6 +9,7 @@ import {
   type EngineOptions,
   type RecoverableEngine,
 } from './createExecutionEngine.ts';
+import { runHosts } from './hosts.ts';
 import { holdRunsOfSafetyCopy } from './recovery/recoverQueuedRuns.ts';
 import { stateMachine } from './stateMachine.ts';
 
@@ -31,7 +32,9 @@ function recoverRuns(engine: RecoverableEngine): void {
   holdRunsOfSafetyCopy();
   const workspaces = allWorkspaces();
   for (const id of workspaces) {
-    guarded('Freeing the rooms of interrupted runs failed', () => roomQueue.recoverRoomExecutionClaims(id));
+    guarded('Freeing the rooms of interrupted runs failed', () =>
+      runHosts.queue.recoverRoomExecutionClaims(id),
+    );
   }
   const interrupted = getDb()
     .select()

@@ -1,5 +1,4 @@
 import { and, eq, inArray, isNotNull, isNull, ne, not, sql } from 'drizzle-orm';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { agentExecutionAttempts, getDb, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { nonFatal, persistFinalExplainProgress } from '#main/oversight/index.ts';
 import {
@@ -9,6 +8,7 @@ import {
   type RunStatus,
 } from '#shared/schemas/runStatus.ts';
 import { STEP_TEST_AGENT_ID } from '#shared/schemas/stepTest.ts';
+import { runHosts } from './hosts.ts';
 
 export type RunPatch = Partial<Omit<typeof workflowRuns.$inferInsert, 'id' | 'status'>>;
 
@@ -28,8 +28,9 @@ export const stateMachine = {
       .where(eq(workflowRuns.id, runId))
       .returning({ workspaceId: workflowRuns.workspaceId })
       .get();
-    nonFatal({ warning: 'The scan of a run was not brought up to date', fallback: undefined, runId }, () =>
-      rfpRuns.reconcileRfpScanForRun(workspaceId, runId),
+    nonFatal(
+      { warning: 'The host of a run could not take up its new status', fallback: undefined, runId },
+      () => runHosts.changed({ id: runId, workspaceId }),
     );
     // Every end of a run passes here, once its steps have their last status.
     if (isFinalRunStatus(status)) {

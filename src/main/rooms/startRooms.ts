@@ -3,14 +3,11 @@ import { provide } from '#main/contracts/service.ts';
 import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
 import { provideAnsweredReplies } from './cards/answers/answeredReply.ts';
 import { checkUnconfirmedRoomReplies, recoverInterruptedRoomSends } from './cards/replies/unconfirmed.ts';
-import { roomBlockers } from '#main/contracts/roomBlockers.ts';
 import { roomBudgets } from '#main/contracts/models.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { programWork, roomSources, roomWorkflows } from '#main/contracts/roomTurns.ts';
 import { roomUsageSource } from '#main/contracts/usageSources.ts';
-import { persistRoomResolutionBlocker } from './cards/rules/blockers.ts';
-import { roomBackgroundWork, roomResponsibilities } from '#main/contracts/triggeredWork.ts';
-import { jobClaims, recoverResponsibilityClaims } from './jobs/claims.ts';
+import { recoverResponsibilityClaims } from './jobs/claims.ts';
 import { keepRoomsGoing } from './jobs/keepRoomsGoing.ts';
 import { unblockJobsOfEarlierVersions } from './jobs/jobHooks.ts';
 import { responsibilityForRun } from './jobs/jobRows.ts';
@@ -27,7 +24,7 @@ import { isProcessingFor, processingProgramWorkSessionForRun } from './reviews/s
 import { forgetConnectionInRooms, startProgramModules } from './definitions/programModules.ts';
 import { providePrograms } from './definitions/providePrograms.ts';
 import { recoverInterruptedVerifications } from './learned/verification.ts';
-import { backgroundWork, recoverRoomBackgrounds, resumeWaitingChecks } from './jobs/background/schedule.ts';
+import { recoverRoomBackgrounds, resumeWaitingChecks } from './jobs/background/schedule.ts';
 
 type Stop = () => void;
 
@@ -41,8 +38,6 @@ export function provideRooms(): Stop {
     providePrograms(),
     provideRoomRequests(),
     provideAnsweredReplies(),
-    provide(roomBackgroundWork, backgroundWork),
-    provide(roomResponsibilities, jobClaims),
     provide(roomWorkflows, {
       listRoomWorkflows,
       listWebAccessProposals,
@@ -50,7 +45,6 @@ export function provideRooms(): Stop {
     }),
     provide(programWork, { isProcessingFor, processingProgramWorkSessionForRun }),
     provide(roomReplyUpkeep, { checkUnconfirmedRoomReplies }),
-    provide(roomBlockers, { persistRoomResolutionBlocker }),
     provide(roomBindings, { invalidateProgramRoomSetupBindingsForConnection, forgetConnectionInRooms }),
     provide(roomBudgets, { reserveForCall }),
     provide(roomSources, { enforceProgramWorkSourceLimit }),

@@ -1,20 +1,14 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { type AuditEvent, getDb, hooks, runSteps, timestamp } from '#main/db/index.ts';
-import {
-  executionEngine,
-  roomQueue,
-  roomRuns,
-  type RoomCard,
-  type RoomRuns,
-} from '#main/contracts/engine.ts';
+import { type AuditEvent, getDb, runSteps } from '#main/db/index.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
-import { setProgramFlag } from '#main/lib/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { createExecutionEngine } from '../createExecutionEngine.ts';
 import { createScriptedRuntime, provideScriptedAgents, storeQueuedRun } from '../engine.fixture.ts';
+import { registerRunHost, type RunHost } from '../hosts.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 
@@ -117,67 +111,15 @@ it('retries a serial plan from the step that failed and keeps what is done', () 
   expect(readRun(runId)).toMatchObject({ status: 'queued', error: null });
 });
 
-const roomRunsWith = (methods: Partial<RoomRuns>) =>
-  stop.push(
-    provide(roomRuns, {
-      resolveProgramRoomRequestScope: () => null,
-      finalizeAbandonedProgramWorkSessions: () => [],
-      ...methods,
-    } as RoomRuns),
-  );
-
-it('holds the background work of a room whose cards do not offer it', () => {
-  getDb()
-    .insert(hooks)
-    .values({ id: 'h', workspaceId: 'default', name: 'Check', type: 'schedule', createdAt: timestamp() })
-    .run();
-  const stored: unknown[] = [];
-  roomRunsWith({
-    roomBackgroundPolicy: () => ({ enabled: true, hookId: 'h', cadence: 'daily' }),
-    storeRoomBackgroundPolicy: (roomId, policy) => void stored.push([roomId, policy]),
+it('asks the host of a run before its owner goes on with it', () => {
+  const takeUp = vi.fn<NonNullable<RunHost['takeUp']>>();
+  stop.push(registerRunHost({ takeUp }));
+  const runId = storeQueuedRun({ status: 'paused' });
+  takeUp.mockImplementationOnce(() => {
+    throw new Error('Look at the card first');
   });
-  const runId = storeQueuedRun({ roomId: 'room' });
-  executionEngine.pauseRun(runId);
-  expect(stored).toEqual([]);
-
-  setProgramFlag('default', 'programs.backgroundStatusCard', false);
-  executionEngine.pauseRun(runId);
-  const holdReason = 'You stopped room work. When you are ready, choose "Resume checks" under Schedule.';
-  expect(stored).toEqual([['room', { enabled: false, hookId: 'h', cadence: 'daily', holdReason }]]);
-  expect(getDb().select().from(hooks).get()?.active).toBe(false);
-});
-
-it.each<[string, RoomCard, boolean]>([
-  ['nothing uncertain', { expenseCandidate: { action: { id: 'a', state: 'prepared' } } }, true],
-  ['a purchase on its way', { expenseCandidate: { action: { id: 'a', state: 'submitting' } } }, false],
-  ['an unknown outcome', { expenseCandidate: { action: { id: 'a', state: 'outcome_unknown' } } }, false],
-  ['an unconfirmed write', { resolutionBlocker: { kind: 'unconfirmed_external_write' } }, false],
-])('goes on with a case at the word of its owner: %s', (_what, card, isAllowed) => {
-  stop.push(
-    provide(roomQueue, {
-      roomForQueuedRun: () => 'room',
-      roomQueueEnabled: () => true,
-      roomIsAvailable: () => false,
-      runsHeldByRooms: () => new Set(),
-      claimRoomExecution: () => false,
-      releaseRoomExecution() {},
-      continuationShouldYield: () => false,
-      isApprovedExpenseCommit: () => false,
-      recoverRoomExecutionClaims: () => 0,
-    }),
-  );
-  roomRunsWith({
-    resolveProgramRoomRequestScope: () => ({ roomId: 'room', programId: 'books' }),
-    getRoomRecord: () => ({ result: card }),
-  });
-  const inputs = { roomWorkRole: 'case' };
-  const runId = storeQueuedRun({ status: 'paused', roomId: 'room', roomItemId: 'card', inputs });
-  const resume = () => executionEngine.resumeRun(runId, true);
-  if (isAllowed) {
-    resume();
-    expect(readRun(runId)).toMatchObject({ status: 'queued', inputs: { roomCaseExplicitContinue: true } });
-  } else {
-    expect(resume).toThrow('Check the uncertain QuickBooks outcome on this card before continuing its case.');
-    expect(readRun(runId)).toMatchObject({ status: 'paused', inputs });
-  }
+  expect(() => executionEngine.resumeRun(runId, true)).toThrow('Look at the card first');
+  expect(runStatus(runId)).toBe('paused');
+  executionEngine.resumeRun(runId, true);
+  expect(runStatus(runId)).not.toBe('paused');
 });

@@ -1,9 +1,8 @@
 import { and, eq } from 'drizzle-orm';
-import { roomRuns } from '#main/contracts/engine.ts';
-import { getDb, hooks, runSteps } from '#main/db/index.ts';
-import { getProgramFlag } from '#main/lib/index.ts';
+import { getDb, runSteps } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { runHosts } from '../hosts.ts';
 import { unparkRun } from '../queue/parking.ts';
 import { auditRunLifecycle } from '../recovery/auditRunLifecycle.ts';
 import { closeReviewsForStoppedRun } from '../recovery/closeReviewsForStoppedRun.ts';
@@ -13,8 +12,6 @@ import { roomStreamEvents } from '../streams/RoomStreamEvents.ts';
 import { clearTimeLimits } from '../timeLimits.ts';
 
 const log = createLogger('run-control');
-
-const HOLD_REASON = 'You stopped room work. When you are ready, choose "Resume checks" under Schedule.';
 
 export function pauseRun(context: EngineContext, runId: string): void {
   stopLoop(context, runId);
@@ -59,7 +56,8 @@ export function cancelRun(context: EngineContext, runId: string): void {
 function stopLoop(context: EngineContext, runId: string): void {
   const { registers } = context;
   clearTransientRetry(context, runId);
-  pauseRoomBackgroundOnStop(runId);
+  const run = readRun(runId);
+  if (run) runHosts.stopping(run);
   registers.activeRuns.get(runId)?.abort(new Error('The run was stopped'));
   registers.activeRuns.delete(runId);
   unparkRun(context, runId);
@@ -70,19 +68,4 @@ function stopLoop(context: EngineContext, runId: string): void {
 export function clearTransientRetry({ registers }: EngineContext, runId: string): void {
   clearTimeout(registers.transientRetryTimers.get(runId));
   registers.transientRetryTimers.delete(runId);
-}
-
-/** Where a room's card does not offer it, stopping a run also holds the room's background work. */
-function pauseRoomBackgroundOnStop(runId: string): void {
-  const run = readRun(runId);
-  if (!run?.roomId) return;
-  if (getProgramFlag(run.workspaceId, 'programs.backgroundStatusCard')) return;
-  const { roomId } = run;
-  const policy = roomRuns.roomBackgroundPolicy(roomId);
-  if (!policy?.enabled) return;
-  const db = getDb();
-  db.transaction(() => {
-    roomRuns.storeRoomBackgroundPolicy(roomId, { ...policy, enabled: false, holdReason: HOLD_REASON });
-    if (policy.hookId) db.update(hooks).set({ active: false }).where(eq(hooks.id, policy.hookId)).run();
-  });
 }

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { executionEngine, roomQueue, type ExecutionEngine, type RoomQueue } from '#main/contracts/engine.ts';
+import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts';
 import { type GateOutcome, type GateRequest, inputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { chatSessions, getDb, runCommands, timestamp } from '#main/db/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { registerRunHost, type HostQueue } from '../hosts.ts';
 import { startOwnerGates } from '../startOwnerGates.ts';
 import { chatGateStore } from './chatGateStore.ts';
 
@@ -125,8 +126,8 @@ describe('a question of a run', () => {
   });
 
   test('of a room’s queue is left to the engine, and never shows as a waiting chat', async () => {
-    const rooms: Partial<RoomQueue> = { roomForQueuedRun: () => 'room', roomQueueEnabled: () => true };
-    onTestFinished(provide(roomQueue, rooms as RoomQueue));
+    const queue = { roomForQueuedRun: () => 'room', roomQueueEnabled: () => true } as Partial<HostQueue>;
+    onTestFinished(registerRunHost({ queue: queue as HostQueue }));
     answerRun('blue');
     open('chat');
     const outcome = wait({ runId, sessionId: 'chat' });

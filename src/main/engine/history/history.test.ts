@@ -1,7 +1,5 @@
 import { eq, sql } from 'drizzle-orm';
 import { expect, onTestFinished, test } from 'vitest';
-import { roomRuns, type RoomRuns } from '#main/contracts/engine.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   type AuditEvent,
   feedItems,
@@ -18,6 +16,7 @@ import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { registerRunHost } from '../hosts.ts';
 import {
   listCommittedSends,
   recordSendCommitted,
@@ -231,7 +230,7 @@ test('a run goes with what it has gathered, but only when the audit log has take
 });
 
 test('an active run is not deleted, and one that a room names is hidden', () => {
-  onTestFinished(provide(roomRuns, { roomRecordsRun: (_runId) => true } as RoomRuns));
+  onTestFinished(registerRunHost({ keeps: () => true }));
   expect(() => deleteRun(store('queued', { status: 'queued' }))).toThrow('cancel it first');
   expect(deleteRun(store('named'))).toEqual({ success: true, hidden: true });
   expect(readRun('named')?.dismissedAt).toBeTruthy();

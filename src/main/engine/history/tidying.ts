@@ -1,5 +1,4 @@
 import { and, count, desc, eq, inArray, isNull, ne } from 'drizzle-orm';
-import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, playbooks, timestamp, workflowRuns as runs } from '#main/db/index.ts';
 import { publishFeed, summarizeRun } from '#main/feed/index.ts';
 import { deleteRuns } from '#main/runtime/index.ts';
@@ -7,6 +6,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { normalizeOutputItems } from '#shared/sourceLinks.ts';
+import { runHosts } from '../hosts.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { reachesFeed } from '../results/afterRun.ts';
 import { readRun, writeRun } from '../runs.ts';
@@ -18,7 +18,7 @@ export function deleteRun(runId: string): { success: true; hidden?: true } {
   const status = runStatus(runId);
   if (!status) throw new Error(`Run ${runId} not found`);
   if (ACTIVE_RUN_STATUSES.has(status)) throw new Error('Cannot delete an active run — cancel it first');
-  if (roomRuns.roomRecordsRun(runId)) {
+  if (runHosts.keeps(runId)) {
     writeRun(runId, { dismissedAt: timestamp() });
     return { success: true, hidden: true };
   }

@@ -1,6 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { agentRuntime, type RoomScope } from '#main/contracts/agents.ts';
-import { roomRuns } from '#main/contracts/engine.ts';
+import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { hasFoundNothing, summaryOfRun, withoutSummary } from '#main/feed/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
@@ -19,6 +18,7 @@ import { heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { runHosts, type HostedRun } from '../hosts.ts';
 import { mayWait } from '../presence.ts';
 import { afterRun } from '../results/afterRun.ts';
 import { markHandledRecords } from '../results/markHandledRecords.ts';
@@ -52,7 +52,8 @@ interface Execution {
   context: EngineContext;
   run: RunRow;
   playbook: PreparedPlaybook;
-  roomScope: RoomScope | null;
+  /** What it has of its host; undefined for a run of nobody's. */
+  hosted: HostedRun | undefined;
   step: Step;
   replayed: ReplayedPart;
   /** Aborts when the run is stopped. Whoever stops it writes its status. */
@@ -69,8 +70,7 @@ export async function executeAgentRun(
   const playbook = readPreparedPlaybook(queuedRun);
   // The owner may have added a reply to the inputs since the run was taken from the queue.
   const run = { ...queuedRun, inputs: withRetryPolicy(readRun(queuedRun.id) ?? queuedRun, playbook) };
-  const roomScope = roomRuns.resolveProgramRoomRequestScope(run.workspaceId, run.id);
-  if (roomScope && run.runtimeSnapshot) roomRuns.validateRoomExecutionSelection(run.id);
+  const hosted = runHosts.brief(run);
   const step = getDb().transaction(() => {
     const fresh = { inputs: run.inputs, queuedAt: null, error: null, pendingInput: null, endTime: null };
     stateMachine.transition(run.id, 'running', fresh);
@@ -80,7 +80,7 @@ export async function executeAgentRun(
   const { id: stepId, name: stepName } = step;
   context.engine.emitProgress(run.id, { type: 'step_started', stepId, stepName, stepIndex: 0 });
 
-  const execution = { context, run, playbook, roomScope, step, replayed, signal };
+  const execution = { context, run, playbook, hosted, step, replayed, signal };
   try {
     if (!(await isAllowed(execution, 'before'))) return;
     const { result, events } = await resultOf(execution);
@@ -157,7 +157,8 @@ async function waitForRequiredConnections({ run, playbook, signal }: Execution):
 }
 
 async function letAgentWork(execution: Execution): Promise<Work> {
-  const { context, run, playbook, roomScope, step, replayed, signal: runSignal } = execution;
+  const { context, run, playbook, hosted, step, replayed, signal: runSignal } = execution;
+  const roomScope = hosted?.scope ?? null;
   const task = buildStepTask(context, run, step.id, playbook, roomScope);
   // What the owner has said to the run while it waited for its start.
   agentRuntime.initSteerQueue(run.id);
@@ -182,8 +183,8 @@ async function letAgentWork(execution: Execution): Promise<Work> {
         playbook,
         task,
         journal,
-        roomScope,
-        roomHistory: roomScope ? roomRuns.roomHistory(run.workspaceId, run.id) : [],
+        hosted,
+        roomHistory: hosted?.history() ?? [],
         maxRetries: maxVerifierRetries(run),
         retryCount: step.retryCount,
         signal: limits.signal,
@@ -206,9 +207,8 @@ const OWNER_IS_BACK = `[System notice — The owner is here now]
 What was held back for want of their approval was not done. Call it again: they are asked. What you have read and written before still holds, so do not read it again.`;
 
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
-function brief({ run, playbook, roomScope, replayed }: Execution, { events }: StepJournal) {
-  const ofRoom = roomScope && roomRuns.requestBriefing(run.workspaceId, run.id);
-  const text = [runBriefing(run, playbook), ofRoom].filter(Boolean).join('\n\n');
+function brief({ run, playbook, hosted, replayed }: Execution, { events }: StepJournal) {
+  const text = [runBriefing(run, playbook), hosted?.briefing()].filter(Boolean).join('\n\n');
   const continuationHistory = buildContinuationHistory(text, events);
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const isOwnerBack = mayWait(run) && events.some(wasHeldBack);
@@ -226,7 +226,7 @@ function maxVerifierRetries(run: RunRow): number {
 }
 
 function endRun(
-  { context, run, playbook, roomScope, step }: Execution,
+  { context, run, playbook, hosted, step }: Execution,
   { content: written, verdict, costUsd, capped }: CoreResult & { verdict: VerifierVerdict },
   events: readonly AgentEvent[],
 ): void {
@@ -237,8 +237,7 @@ function endRun(
     ({ source, error }) => `${source} did not answer: ${error}`,
   );
   recordCardBlocker(run);
-  const reply =
-    roomScope && run.inputs.roomBackground ? roomRuns.roomReplyText(run, content, events) : content;
+  const reply = hosted?.reply(content, events) ?? content;
   const shortfall = runShortfall(run, playbook, events, { content: written, capped });
   const heldBack = heldBackReason(run, playbook, events, hasFoundNothing(run.id, written));
   const isDone = !shortfall && !heldBack && verdict.status !== 'failed';
@@ -263,7 +262,7 @@ function endRun(
     playbook,
     status,
     content,
-    roomScoped: roomScope !== null,
+    roomScoped: hosted !== undefined,
     hasWorked: resultsOfWork(events).length > 0,
   });
 }

@@ -6,13 +6,10 @@ import {
   saveRecipeAfterRun,
   type BrowserReplayOutcome,
 } from '#main/browser/index.ts';
-import { expenseRuns, roomQueue } from '#main/contracts/engine.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { isOutsideTrouble } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { isBrowserToolName } from '#shared/browser/tools.ts';
-import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { redirectRun } from '../outward/chosenRecipient.ts';
@@ -21,9 +18,7 @@ import type { RunRow } from '../runs.ts';
 import { isSerialRun } from '../serialRuns.ts';
 import { executeSerialRun } from '../specialRuns/executeSerialRun.ts';
 import { completeReplayedRun } from '../specialRuns/completeReplayedRun.ts';
-import { executeApprovedExpenseCommit } from '../specialRuns/executeApprovedExpenseCommit.ts';
-import { executeExpenseResolution } from '../specialRuns/executeExpenseResolution.ts';
-import { executeRfpReducer } from '../specialRuns/executeRfpReducer.ts';
+import { executorOf } from '../specialRuns/runExecutors.ts';
 import { runStatus, stateMachine } from '../stateMachine.ts';
 import { executeAgentRun } from './executeAgentRun.ts';
 import { failRun, storeCost } from './finishRun.ts';
@@ -77,15 +72,9 @@ async function execute(context: EngineContext, queuedRun: RunRow, signal: AbortS
   const isFirstAttempt = !hasStep(queuedRun.id);
   // An agent that goes on with its earlier work has the old recipient in it. One that is retried begins anew.
   const run = readStepEvents(queuedRun.id).length === 0 ? redirectRun(queuedRun) : queuedRun;
-  const events: AgentEvent[] = [];
-  if (rfpRuns.isReducerRun(run.workspaceId, run.id)) return executeRfpReducer(context, run, signal);
+  const executor = executorOf(run);
+  if (executor) return executor.execute(context, run, signal, []);
   if (isSerialRun(run)) return executeSerialRun(context, run, signal);
-  if (roomQueue.isApprovedExpenseCommit(run.id)) {
-    return executeApprovedExpenseCommit(context, run, signal, events);
-  }
-  if (expenseRuns.isExpenseResolution(run.id)) {
-    return executeExpenseResolution(context, run, signal, events);
-  }
   const replay: BrowserReplayOutcome = isFirstAttempt
     ? await maybeReplayBrowserRun(run, signal)
     : { kind: 'skip', reason: 'the agent has begun' };

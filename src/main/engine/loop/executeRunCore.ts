@@ -1,7 +1,5 @@
 import { and, eq, ne, notInArray } from 'drizzle-orm';
-import { agentRuntime, type RoomScope, type StepResult } from '#main/contracts/agents.ts';
-import { roomRuns } from '#main/contracts/engine.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
+import { agentRuntime, type StepResult } from '#main/contracts/agents.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { reconstructAssistantTurn, type LlmMessage } from '#main/models/index.ts';
 import { mergeOutcomeEvidenceVerdict, verifyRunOutcome } from '#main/oversight/index.ts';
@@ -13,6 +11,7 @@ import { bareToolName } from '#shared/toolNames.ts';
 import { ASKING_TOOLS } from '#shared/tools/index.ts';
 import { plannedOutcome } from '../checks/plannedOutcome.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { runHosts, type HostedRun } from '../hosts.ts';
 import { listCommittedSends } from '../outward/sendRecords.ts';
 import { isRoomJob } from '../preparation/request.ts';
 import { documentsOf } from '../results/documentsOf.ts';
@@ -36,7 +35,8 @@ export interface CoreInput {
   playbook: PreparedPlaybook;
   task: StepTask;
   journal: StepJournal;
-  roomScope: RoomScope | null;
+  /** What it has of its host; undefined for a run of nobody's. */
+  hosted: HostedRun | undefined;
   /** The step's own earlier work, when it goes on after a stop. */
   continuationHistory: unknown[] | undefined;
   roomHistory: unknown[];
@@ -59,10 +59,10 @@ export interface CoreResult {
 
 /** Lets the agent work until its answer passes the run's checks, or its retries are spent. */
 export async function executeRunCore(context: EngineContext, input: CoreInput): Promise<CoreResult> {
-  const { run, roomScope, signal, journal } = input;
+  const { run, hosted, signal, journal } = input;
   try {
     const result = await verifierLoop(context, input);
-    if (signal.aborted || !roomScope || !needsPublication(run, roomScope)) return result;
+    if (signal.aborted || !hosted?.owesResult()) return result;
     const published = await publishToCard(input);
     if (signal.aborted) return { content: published.content, costUsd: result.costUsd + published.costUsd };
     return {
@@ -246,7 +246,7 @@ function historyOf(
 
 /** A worker of a discovery scan is measured by what it has on record, not by its answer. */
 function settlementVerdict(run: RunRow): VerifierVerdict | undefined {
-  const settlement = rfpRuns.rfpRunSettlement(run.workspaceId, run.id);
+  const settlement = runHosts.settlement(run);
   if (!settlement) return undefined;
   const { complete, partial } = settlement;
   return {
@@ -273,11 +273,6 @@ function checkAnswer(
     plannedOutcome(run, playbook, traceEvents, content).assessment,
   );
 }
-
-/** A run that works on a card must publish to it; this one has not. */
-const needsPublication = ({ id, workspaceId }: RunRow, { programId }: RoomScope): boolean =>
-  roomRuns.canonicalRoomResultBinding(workspaceId, id) !== null &&
-  !roomRuns.matchingRoomResolutionReceipt(workspaceId, programId, id);
 
 const PUBLISH_NOW =
   "The bound card has no matching publication receipt. Publish the gathered proposal for this exact card now, or, if the owner's message asked for no change to it, call leave_card_unchanged. Do not ask the owner anything, repeat external writes or claim completion in prose.";

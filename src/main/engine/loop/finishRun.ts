@@ -1,5 +1,4 @@
 import { eq, sum } from 'drizzle-orm';
-import { roomRuns } from '#main/contracts/engine.ts';
 import { getDb, isOutsideTrouble, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -10,6 +9,7 @@ import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { listRepairEventsForRun } from '#main/oversight/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { runHosts } from '../hosts.ts';
 import { causeOfFailure } from '../triggers/holds/causes.ts';
 import { holdAfterFailure } from '../triggers/holds/hookHolds.ts';
 import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
@@ -150,8 +150,8 @@ export function tellOthers(run: RunRow, hasFallenShort = false): void {
   recordTickOutcome(id, hasFallenShort);
   roomStreamEvents.invalidateRun(id);
   if (!roomId) return;
-  roomRuns
-    .processTerminalRoomFollowupsForRun(workspaceId, id)
+  runHosts
+    .goOn({ id, workspaceId })
     .catch((err: unknown) =>
       log.warn({ err, runId: id }, 'Replies that arrived during the run were not processed'),
     );

@@ -5,7 +5,7 @@ import { loadRecipe, writeRecipe } from '#main/browser/agent/recipes.ts';
 import { useTestBrowser } from '#main/browser/browser.fixture.ts';
 import { browserSession, forgetBrowserRecipe, listBrowserRecipes } from '#main/browser/index.ts';
 import { mcpBridge, storeConnectionCredential } from '#main/connections/index.ts';
-import { executionEngine, roomRuns, type RoomRuns } from '#main/contracts/engine.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -28,6 +28,7 @@ import { listOf, textOf } from '#tests/support/standIns/protocol.ts';
 import { replay, type Work } from '#tests/support/standIns/replay.ts';
 import { SHOP_ACCOUNT } from '#tests/support/standIns/shop.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { registerRunHost } from '../hosts.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
@@ -270,17 +271,9 @@ describe('in a room', () => {
       programModuleTools: () => ({ adds: () => false, allows: () => true }),
       programOwnsRfpPipeline: () => false,
     };
-    const runs: Partial<RoomRuns> = {
-      resolveProgramRoomRequestScope: () => scope,
-      roomHistory: () => [],
-      requestBriefing: () => '',
-      roomRecordsRun: () => false,
-      processTerminalRoomFollowupsForRun: async () => 0,
-      canonicalRoomResultBinding: () => null,
-      finalizeAbandonedProgramWorkSessions: () => [],
-    };
+    const hosted = { scope, history: () => [], briefing: () => '', owesResult: () => false, reply: String };
     onTestFinished(provide(programRooms, rooms as ProgramRooms));
-    onTestFinished(provide(roomRuns, runs as RoomRuns));
+    onTestFinished(registerRunHost({ brief: () => hosted }));
     onTestFinished(
       provide(roomAuthority, {
         validateProgramRoomExecutionScope: () => ({

@@ -1,6 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { mcpBridge } from '#main/connections/index.ts';
-import { expenseRuns } from '#main/contracts/engine.ts';
 import {
   agentActor,
   agents,
@@ -20,6 +19,7 @@ import { noteUse } from './callTargets.ts';
 import { allowedForRecipient } from './chosenRecipient.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
 import { executeWithRetry, type DispatchFailure, type DispatchResult } from './executeWithRetry.ts';
+import { purchaseCheckOf } from './purchaseChecks.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { guarded, hasSucceeded } from './sendTracker.ts';
 import { trackSend } from './trackSend.ts';
@@ -84,8 +84,7 @@ export async function dispatchCall(
   const attached = await attachDocuments(described, options);
   if (attached && 'refusal' in attached) return refuse(attached.refusal);
   const call = attached ? { ...described, attached } : described;
-  const whyUnfit =
-    call.sideEffect === 'financial' ? expenseRuns.checkPurchase(connectionId, toolName) : undefined;
+  const whyUnfit = call.sideEffect === 'financial' ? purchaseCheckOf(connectionId, toolName) : undefined;
   // Nobody is asked for a yes that comes to nothing.
   const unfitAlready = await whyUnfit?.(call.input);
   if (unfitAlready) return refuse(unfitAlready);

@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { roomQueue, type RoomQueue } from '#main/contracts/engine.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
-import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { registerRunHost, type HostQueue } from '../hosts.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
 import { executeWithRetry } from './executeWithRetry.ts';
 
@@ -88,8 +87,8 @@ test('a message that may have left is only sent again when the owner says so', a
 });
 
 test('a call of a room’s queue is made once', async () => {
-  const rooms: Partial<RoomQueue> = { roomQueueEnabled: () => true };
-  onTestFinished(provide(roomQueue, rooms as RoomQueue));
+  const queue: Partial<HostQueue> = { roomQueueEnabled: () => true };
+  onTestFinished(registerRunHost({ queue: queue as HostQueue }));
   callTool.mockRejectedValue(busy());
   await dispatch({ roomScope: { roomId: 'r', programId: 'p' }, maxRetries: 3 });
   expect(callTool).toHaveBeenCalledOnce();

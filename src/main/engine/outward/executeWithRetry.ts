@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { roomQueue } from '#main/contracts/engine.ts';
 import { mcpBridge, type ToolCallResult } from '#main/connections/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { classifyError, type ClassifiedError } from '#main/models/index.ts';
 import { MAX_RETRIES, MAX_RETRY_WAIT_MS } from '../constants.ts';
+import { runHosts } from '../hosts.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
 import { mcpErrorText } from './resultContent.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
@@ -149,7 +149,7 @@ function reportedFailureMayHaveHappened(message: string): boolean {
 
 /** A case of a room's queue is tried once: the queue decides about the next attempt. */
 function retriesFor({ roomScope, maxRetries = MAX_RETRIES }: DispatchOptions): number {
-  if (roomScope && roomQueue.roomQueueEnabled(roomScope.roomId)) return 0;
+  if (roomScope && runHosts.queue.roomQueueEnabled(roomScope.roomId)) return 0;
   return Math.min(Math.max(maxRetries, 0), MAX_RETRIES);
 }
 

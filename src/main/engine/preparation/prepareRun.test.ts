@@ -1,10 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { rfpRuns, type RfpRuns } from '#main/contracts/rfpRuns.ts';
-import { provide } from '#main/contracts/service.ts';
 import { dependencyReceipts, getDb, playbookSources, timestamp, workflowRuns } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { registerRunHost, type RunHost } from '../hosts.ts';
 import { addAgent, addConnection, addPlaybook, connect, planOf, WORKSPACE } from './preparation.fixture.ts';
 import { prepareRun } from './prepareRun.ts';
 import type { RunPreparationRequest } from './request.ts';
@@ -164,27 +163,19 @@ it('says why an agent cannot carry the run out', async () => {
 
 it('creates a run that was set aside once, and only while it is still wanted', async () => {
   addPlaybook();
-  const commitRfpReductionRun = vi.fn();
+  const admit = vi.fn<NonNullable<RunHost['admit']>>();
   const gone = new Error('RFP task reservation is no longer available');
-  onTestFinished(
-    provide(rfpRuns, {
-      commitRfpReductionRun,
-      commitRfpScanRun: () => {
-        throw gone;
-      },
-    } as Partial<RfpRuns> as RfpRuns),
-  );
+  onTestFinished(registerRunHost({ admit }));
+  admit.mockImplementationOnce(() => {
+    throw gone;
+  });
   await expect(prepare({ runId: 'run', rfpScanTaskId: 'task' })).rejects.toBe(gone);
   expect(runs()).toEqual([]);
 
   const reduction = { runId: 'run', rfpScanReductionId: 'reduction' };
   expect(await prepare(reduction)).toEqual({ runId: 'run' });
-  expect(commitRfpReductionRun).toHaveBeenCalledWith({
-    reductionId: 'reduction',
-    runId: 'run',
-    playbookId: 'playbook',
-    workspaceId: WORKSPACE,
-  });
+  const run = { id: 'run', playbookId: 'playbook', workspaceId: WORKSPACE };
+  expect(admit.mock.lastCall).toMatchObject([run, reduction, { id: 'playbook' }]);
   await expect(prepare(reduction)).rejects.toThrow('This run has been prepared already.');
   expect(runs()).toHaveLength(1);
 });

@@ -1,7 +1,5 @@
 import { and, eq } from 'drizzle-orm';
 import { TRPCError as ProcedureError } from '@trpc/server';
-import { roomRuns } from '#main/contracts/engine.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
@@ -9,12 +7,13 @@ import { generateId } from '#shared/ids.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import type { RunTriggerKind } from '#shared/schemas/workflowRun.ts';
 import { inputsOfOthers, prepareRunInputs } from '../briefing/runInputs.ts';
+import { runHosts } from '../hosts.ts';
 import { approvalPolicyFor } from '../presence.ts';
 import { recordParity } from './readiness/recordParity.ts';
 import { recordReadiness } from './readiness/recordReadiness.ts';
 import { resolveReport } from './readiness/resolveReport.ts';
 import { isRefused, refusal } from './refusal.ts';
-import { isRoomJob, isRoomWorkflow, type PlaybookCopy, type RunPreparationRequest } from './request.ts';
+import { isRoomJob, type PlaybookCopy, type RunPreparationRequest } from './request.ts';
 import { resolveRunAgent } from './resolveRunAgent.ts';
 import { canSearchHigherGov, HIGHERGOV, prepareRfpWebFallback } from './sources/prepareRfpWebFallback.ts';
 import { prepareRfpWorkerSourceScope } from './sources/prepareRfpWorkerSourceScope.ts';
@@ -76,9 +75,8 @@ function createRun(
   playbook: PlaybookCopy,
   agent: { id: string; name: string },
 ): string {
-  const { workspaceId, playbookId, runId = generateId(), rfpScanTaskId, rfpScanReductionId } = request;
+  const { workspaceId, playbookId, runId = generateId() } = request;
   const now = timestamp();
-  const run = { workspaceId, playbookId, runId };
   getDb().transaction((tx) => {
     const { changes } = tx
       .insert(workflowRuns)
@@ -111,10 +109,8 @@ function createRun(
       })
       .onConflictDoNothing()
       .run();
-    if (rfpScanTaskId) rfpRuns.commitRfpScanRun({ ...run, taskId: rfpScanTaskId });
-    if (rfpScanReductionId) rfpRuns.commitRfpReductionRun({ ...run, reductionId: rfpScanReductionId });
+    runHosts.admit({ id: runId, workspaceId, playbookId }, request, playbook);
     if (changes === 0) throw new Error('This run has been prepared already.');
-    if (isRoomWorkflow(playbook)) roomRuns.admitWorkflowRun(runId);
   });
   return runId;
 }

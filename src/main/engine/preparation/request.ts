@@ -45,7 +45,3 @@ export type PlaybookCopy = typeof playbooks.$inferSelect;
 /** The hidden playbook of a room's standing job, every run of which the room claims first. */
 export const isRoomJob = ({ taskConfig }: { taskConfig?: PlaybookCopy['taskConfig'] | undefined }): boolean =>
   Boolean(taskConfig?.inputs?.roomResponsibilityId);
-
-/** A workflow that a room has learned: each of its runs is that room's work, whoever starts it. */
-export const isRoomWorkflow = ({ programId, taskConfig }: PlaybookCopy): boolean =>
-  programId !== null && taskConfig?.inputs?.roomWorkflow === true;

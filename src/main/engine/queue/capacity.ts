@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
-import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { MAX_CONCURRENT_RUNS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { standsAlone } from '../specialRuns/runExecutors.ts';
 import { runStatus } from '../stateMachine.ts';
 
 /** How many groups of runs may execute at once. */
@@ -58,7 +58,5 @@ export function isAwaitingOwner(runId: string): boolean {
 /** Whether the run may execute now, as far as capacity goes. */
 export function hasExecutionCapacity(context: EngineContext, runId: string, maxRuns: number): boolean {
   const taken = takenCapacityKeys(context);
-  return (
-    taken.size < maxRuns || taken.has(executionCapacityKey(runId)) || roomQueue.isApprovedExpenseCommit(runId)
-  );
+  return taken.size < maxRuns || taken.has(executionCapacityKey(runId)) || standsAlone(runId);
 }

@@ -1,10 +1,10 @@
 import { and, asc, eq, inArray, isNotNull, or } from 'drizzle-orm';
-import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, runSteps, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { isQueuedRoomRun, isRoomFree } from '../rooms.ts';
 import { pendingAnswer } from '../answers/runCommands.ts';
+import { runHosts } from '../hosts.ts';
 import { getConcurrentRunLimit, hasExecutionCapacity, takenCapacityKeys } from './capacity.ts';
 import { executeRun } from './executeRun.ts';
 import { resumeParkedCapacity } from './parking.ts';
@@ -61,7 +61,7 @@ const waitingRoomRuns = (workspaceId: string, status: 'awaiting_input' | 'awaiti
 const mayGoOn = (context: EngineContext, runId: string, limit: number): boolean =>
   context.registers.parkedRuns.has(runId) &&
   hasExecutionCapacity(context, runId, limit) &&
-  (!isQueuedRoomRun(runId) || (isRoomFree(runId) && !roomQueue.continuationShouldYield(runId)));
+  (!isQueuedRoomRun(runId) || (isRoomFree(runId) && !runHosts.queue.continuationShouldYield(runId)));
 
 /** Parked runs whose question is over go before those that have not begun. */
 function letReturn(context: EngineContext, limit: number): void {
@@ -149,7 +149,7 @@ function nextRunnable(
     .orderBy(asc(workflowRuns.queuedAt))
     .all();
   if (queued.length === 0) return undefined;
-  const held = roomQueue.runsHeldByRooms(workspaceId);
+  const held = runHosts.queue.runsHeldByRooms(workspaceId);
   return queued.find(
     ({ id, parentRunId, roomItemId }) =>
       !tried.has(id) &&

@@ -1,12 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, eq, isNull } from 'drizzle-orm';
-import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { roomsOfRequestedRuns, roomsOfResponsibilities, withUsageAttribution } from '#main/models/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { LEASE_RENEWAL_MS } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { runHosts } from '../hosts.ts';
 import { executeRunAsync } from '../loop/executeRunAsync.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { resumeTimeLimits } from '../timeLimits.ts';
@@ -26,12 +26,12 @@ export function executeRun(context: EngineContext, runId: string): void {
     return;
   }
   const attribution = { runId, agentId: run.agentId, sessionId: null, roomId: resolveRunRoomId(run) };
-  if (!roomQueue.claimRoomExecution(runId)) {
+  if (!runHosts.queue.claimRoomExecution(runId)) {
     writeRun(runId, { queuedAt: run.queuedAt ?? nextQueuePlace(context) });
     return;
   }
   if (!acquireLease(context, runId)) {
-    roomQueue.releaseRoomExecution(runId);
+    runHosts.queue.releaseRoomExecution(runId);
     return;
   }
   // Left over when the run was stopped while it waited for the owner.
@@ -89,7 +89,7 @@ async function carry(context: EngineContext, run: RunRow, abort: AbortController
 function tidyUp(context: EngineContext, runId: string): void {
   try {
     releaseLease(context, runId);
-    roomQueue.releaseRoomExecution(runId);
+    runHosts.queue.releaseRoomExecution(runId);
     // Stopped before it had begun: it has lost its place by the claim and waits for another start.
     getDb()
       .update(workflowRuns)

@@ -1,6 +1,6 @@
-import { roomQueue } from '#main/contracts/engine.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
+import { runHosts } from '../hosts.ts';
 import { isQueuedRoomRun } from '../rooms.ts';
 import { readRun } from '../runs.ts';
 import { getConcurrentRunLimit, hasExecutionCapacity, isAwaitingOwner } from './capacity.ts';
@@ -12,7 +12,7 @@ const log = createLogger('run-queue');
 
 export function parkRun({ registers }: EngineContext, runId: string): void {
   registers.parkedRuns.add(runId);
-  if (isQueuedRoomRun(runId)) roomQueue.releaseRoomExecution(runId);
+  if (isQueuedRoomRun(runId)) runHosts.queue.releaseRoomExecution(runId);
 }
 
 /** For a run that goes on or has ended. An answer that waited for its place must not meet a later question. */
@@ -38,13 +38,13 @@ export function resumeParkedCapacity(context: EngineContext, runId: string): boo
   const { registers } = context;
   if (!registers.parkedRuns.has(runId)) return true;
   const needsRoom = isQueuedRoomRun(runId);
-  if (needsRoom && roomQueue.continuationShouldYield(runId)) {
+  if (needsRoom && runHosts.queue.continuationShouldYield(runId)) {
     const run = readRun(runId);
     if (run) context.engine.dequeueNext(run.workspaceId);
     return false;
   }
   if (!hasExecutionCapacity(context, runId, getConcurrentRunLimit())) return false;
-  if (needsRoom && !roomQueue.claimRoomExecution(runId)) return false;
+  if (needsRoom && !runHosts.queue.claimRoomExecution(runId)) return false;
   unparkRun(context, runId);
   return true;
 }

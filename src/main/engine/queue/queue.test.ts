@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { executionEngine, roomQueue, type RoomQueue } from '#main/contracts/engine.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, runCommands, runSteps } from '#main/db/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
@@ -16,8 +16,10 @@ import {
 } from '../engine.fixture.ts';
 import { inputGate } from '../gates/InputGate.ts';
 import { PausableTimeout } from '../PausableTimeout.ts';
+import { registerRunHost, type HostQueue } from '../hosts.ts';
 import { createRegisters } from '../registers.ts';
 import { readRun } from '../runs.ts';
+import { registerRunExecutor, type RunExecutor } from '../specialRuns/runExecutors.ts';
 import { startOwnerGates } from '../startOwnerGates.ts';
 import { runStatus, stateMachine } from '../stateMachine.ts';
 import { pauseTimeLimits, resumeTimeLimits } from '../timeLimits.ts';
@@ -256,7 +258,7 @@ describe('in a room that works on one run at a time', () => {
     holder = null;
     mustYield = false;
     const isFree = (runId: string) => holder === null || holder === runId;
-    const queue: RoomQueue = {
+    const queue: HostQueue = {
       roomForQueuedRun: (runId) => readRun(runId)?.roomId ?? null,
       roomQueueEnabled: () => true,
       roomIsAvailable: (runId) => !readRun(runId)?.roomId || isFree(runId),
@@ -271,10 +273,9 @@ describe('in a room that works on one run at a time', () => {
         if (holder === runId) holder = null;
       },
       continuationShouldYield: () => mustYield,
-      isApprovedExpenseCommit: (runId) => readRun(runId)?.inputs.roomWorkRole === 'expense_commit',
       recoverRoomExecutionClaims: () => 0,
     };
-    stop.push(provide(roomQueue, queue));
+    stop.push(registerRunHost({ queue }));
   });
 
   it('passes over a run whose room is busy, which keeps its place', async () => {
@@ -301,15 +302,15 @@ describe('in a room that works on one run at a time', () => {
     await vi.waitFor(() => expect(started).toEqual([waiting, late]));
   });
 
-  it('starts an approved commit although everything is taken', async () => {
-    const [active, commit] = [
-      storeQueuedRun(),
-      storeQueuedRun({ inputs: { roomWorkRole: 'expense_commit' } }),
-    ];
+  it('starts a run that stands alone although everything is taken, and never repeats it', async () => {
+    const [active, commit] = [storeQueuedRun(), storeQueuedRun()];
+    const execute = vi.fn<RunExecutor['execute']>().mockRejectedValue(new Error('fetch failed'));
+    const isFor = ({ id }: { id: string }) => id === commit;
+    stop.push(registerRunExecutor({ isFor, execute, standsAlone: (id) => isFor({ id }) }));
     executionEngine.startRun(active);
     executionEngine.startRun(commit);
     await vi.waitFor(() => expect(runStatus(commit)).toBe('failed'));
-    expect(readRun(commit)?.error).toBe('This expense commit lacks its server-created room work binding.');
+    expect(execute).toHaveBeenCalledOnce();
   });
 
   it('gives its place away while a run waits for the owner, and takes the answer once it is free', async () => {

@@ -1,5 +1,4 @@
 import { and, eq, inArray } from 'drizzle-orm';
-import { roomQueue } from '#main/contracts/engine.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ClassifiedError, classifyError, modelFailureIn } from '#main/models/index.ts';
@@ -9,6 +8,7 @@ import { MAX_TRANSIENT_RETRIES, TRANSIENT_BACKOFF_BASE_MS } from '../constants.t
 import { clearTransientRetry } from '../control/stopRun.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
+import { standsAlone } from '../specialRuns/runExecutors.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { transientFailureKind, type TransientFailureKind } from './failureKinds.ts';
 import { mayHaveActed } from './mayHaveActed.ts';
@@ -38,7 +38,7 @@ export function maybeScheduleTransientRetry(
   const run = readRun(runId);
   if (!run || run.inputs.roomBackground || !isReplaySafe(run) || !isSideEffectSafe(run)) return false;
   // Its purchase may have reached the books.
-  if (roomQueue.isApprovedExpenseCommit(runId)) return false;
+  if (standsAlone(runId)) return false;
   const spent = run.transientRetryCount ?? 0;
   if (spent >= MAX_TRANSIENT_RETRIES) return false;
   const kind = passingFailure(error, errorMessage);

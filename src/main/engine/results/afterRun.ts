@@ -1,5 +1,4 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import {
   hasFoundNothing,
   publishFeed,
@@ -20,6 +19,7 @@ import { readRun, type RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from '#main/tools/index.ts';
+import { runHosts } from '../hosts.ts';
 import { runOutputBaseName } from './runOutputNames.ts';
 import { storeRunQuality } from './runQuality.ts';
 
@@ -86,8 +86,7 @@ async function report(
   const outputs = [content];
   const finished = { runId, workspaceId, playbookName, outputs };
   // A room's interview is talk, and what a search for bids collects is told once, by the search.
-  const isPart =
-    run.inputs.roomRequestKind === 'setup' || rfpRuns.rfpRunSettlement(workspaceId, runId) !== null;
+  const isPart = run.inputs.roomRequestKind === 'setup' || runHosts.settlement(run) !== null;
   // Home's card and the run's summary come of one question.
   const summary = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
   // What waits for the owner's yes has a card of its own.

@@ -1,5 +1,4 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import {
   artifacts,
   feedItems,
@@ -21,6 +20,7 @@ import { readRun } from '../runs.ts';
 import { afterRun } from './afterRun.ts';
 import { autoSaveArtifact } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from '#main/tools/output/decideRunOutputDocument.ts';
+import { registerRunHost } from '../hosts.ts';
 import { summarizeEventLog } from './eventLogSummary.ts';
 import { resolveBoundPageContext } from './resolveBoundPageContext.ts';
 import { runOutputBaseName } from './runOutputNames.ts';
@@ -142,8 +142,7 @@ it.each([
   ['talk that sets a room up', { roomRequestKind: 'setup', roomRequestId: 'r' }, null],
   ['part of a search for bids', { rfpScanId: 's' }, { complete: true, partial: false }],
 ])('counts no %s among the results', async (_what, inputs, settlement) => {
-  const read = vi.spyOn(rfpRuns, 'rfpRunSettlement').mockReturnValue(settlement);
-  onTestFinished(() => read.mockRestore());
+  onTestFinished(registerRunHost({ settlement: () => settlement }));
   const runId = storeQueuedRun({ status: 'completed', inputs });
   const [run] = getDb().select().from(workflowRuns).all();
   afterRun({

@@ -1,7 +1,6 @@
 /** A serial plan is carried stage by stage, by code. A stage that has completed is never run again. */
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { runExecutors, type StageQuestion } from '#main/contracts/engine.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
@@ -12,6 +11,7 @@ import type { RunRow } from '../runs.ts';
 import { runPlan } from '../serialRuns.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { roomStreamEvents } from '../streams/RoomStreamEvents.ts';
+import { runSerialStage, type StageQuestion } from './serialStages.ts';
 import { enterRunning } from './specialRun.ts';
 
 const MAX_NAME_CHARS = 100;
@@ -64,14 +64,12 @@ export async function executeSerialRun(
       writeStep(stepId, { status: 'running', startTime: timestamp(), endTime: null });
       engine.emitProgress(run.id, { type: 'step_started', stepId, stepName: name, stepIndex });
       roomStreamEvents.invalidateRun(run.id);
-      const outcome = await runExecutors
-        .runSerialStage(run.id, definitionId, signal)
-        .catch((error: unknown) => {
-          if (signal.aborted) return undefined;
-          writeStep(stepId, { status: 'failed', endTime: timestamp() });
-          engine.emitProgress(run.id, { type: 'step_failed', stepId, error: messageOf(error) });
-          throw error;
-        });
+      const outcome = await runSerialStage(run.id, definitionId, signal).catch((error: unknown) => {
+        if (signal.aborted) return undefined;
+        writeStep(stepId, { status: 'failed', endTime: timestamp() });
+        engine.emitProgress(run.id, { type: 'step_failed', stepId, error: messageOf(error) });
+        throw error;
+      });
       if (!outcome || signal.aborted) return writeStep(stepId, { status: 'pending' });
       if ('question' in outcome) return ask(context, run, stepId, outcome);
       ({ output, costUsd } = outcome);

@@ -1,12 +1,12 @@
 import { and, eq } from 'drizzle-orm';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { holdOf } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import { workOf } from './holds/hookHolds.ts';
+import { hookHosts } from './hookHosts.ts';
 import { type HookRow } from './hooks/hookRows.ts';
 import { resumeRecurrence } from './ticks/playbookFailureHealth.ts';
 import { newWebhookSecret } from './webhooks/webhookSecret.ts';
@@ -20,7 +20,7 @@ export function syncPlaybookTrigger(
   trigger: TriggerConfig | null,
   workspaceId: string,
 ): void {
-  if (roomBackgroundWork.isBackgroundManagedWorkflow(workspaceId, playbookId)) {
+  if (hookHosts.keepsTimeOf(workspaceId, playbookId)) {
     leaveToRoom(playbookId, trigger, workspaceId);
     return;
   }

@@ -1,8 +1,11 @@
-import { expenseRuns } from '#main/contracts/engine.ts';
-import { provide } from '#main/contracts/service.ts';
 import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import { registerChannelPurpose, requireEmailChannel } from '#main/email/index.ts';
-import { registerCardModule, selectedRoomQuickBooksBinding } from '#main/rooms/index.ts';
+import { registerPurchaseCheck, registerRunExecutor } from '#main/engine/index.ts';
+import {
+  registerCardModule,
+  selectedRoomQuickBooksBinding,
+  isApprovedExpenseCommit,
+} from '#main/rooms/index.ts';
 import { expenseChoicesFor } from './books/questionChoices.ts';
 import { startQuestionChoicesRefresh } from './cases/questionRefresh.ts';
 import { recoverRoomCaseAdmissions, registerRoomCaseRefill } from './cases/refill.ts';
@@ -11,10 +14,10 @@ import { admitExpenseIntakes } from './mail/intake.ts';
 import { projectExpenseIntakes } from './mail/projection.ts';
 import { processExpenseEmailReplies } from './mail/replies.ts';
 import { checkPurchase } from './posting/agentPurchase.ts';
-import { prepareResolvedPilotExpense } from './posting/prepare.ts';
+import { executeApprovedExpenseCommit } from './posting/executeApprovedExpenseCommit.ts';
 import { reconcileStuckExpenseSubmissions } from './posting/stoppedCommits.ts';
-import { submitExpenseAction } from './posting/submit.ts';
-import { isExpenseResolution, runExpenseResolution } from './resolver/runExpenseResolution.ts';
+import { executeExpenseResolution } from './resolver/executeExpenseResolution.ts';
+import { isExpenseResolution } from './resolver/runExpenseResolution.ts';
 
 type Stop = () => void;
 
@@ -46,13 +49,14 @@ export function provideExpenses(): Stop {
       handle: handleExpenseMail,
       servesRoom: (workspaceId, programId) => Boolean(selectedRoomQuickBooksBinding(workspaceId, programId)),
     }),
-    provide(expenseRuns, {
-      submitExpenseAction,
-      checkPurchase,
-      isExpenseResolution,
-      runExpenseResolution,
-      prepareResolvedPilotExpense: async (runId) => prepareResolvedPilotExpense(runId),
+    registerPurchaseCheck(checkPurchase),
+    registerRunExecutor({
+      isFor: ({ id }) => isApprovedExpenseCommit(id),
+      execute: executeApprovedExpenseCommit,
+      // Its purchase may have reached the books.
+      standsAlone: isApprovedExpenseCommit,
     }),
+    registerRunExecutor({ isFor: ({ id }) => isExpenseResolution(id), execute: executeExpenseResolution }),
   ]);
 }
 

@@ -2,7 +2,7 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { track } from '#main/analytics/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
-import type { ResponsibilityAdmission, RoomResponsibilities } from '#main/contracts/triggeredWork.ts';
+import type { JobAdmission, JobClaims, RunEnd } from '#main/engine/index.ts';
 import {
   getDb,
   playbooks,
@@ -110,9 +110,7 @@ const claimWaitingForBudget = ({ id, roomId }: JobRow) =>
     .all()
     .find(({ run }) => roomRequestStop(run)?.cause === 'budget')?.claim;
 
-const claimProgramRoomResponsibilityRun: RoomResponsibilities['claimProgramRoomResponsibilityRun'] = (
-  firing,
-) => {
+const claimProgramRoomResponsibilityRun: JobClaims['claim'] = (firing) => {
   const { workspaceId, playbookId, triggerKey, triggerKind } = firing;
   const db = getDb();
   const job = db
@@ -159,7 +157,7 @@ const claimProgramRoomResponsibilityRun: RoomResponsibilities['claimProgramRoomR
   return { ...admission, runId, requestId: id, existingRun: false };
 };
 
-type Claimed = Pick<ResponsibilityAdmission, 'runId' | 'requestId'>;
+type Claimed = Pick<JobAdmission, 'runId' | 'requestId'>;
 
 /** The request, the claim's step and the release of the held run are one write: no run starts outside its room. */
 function ensureProgramRoomResponsibilityRequest({ runId, requestId: claimId }: Claimed): boolean {
@@ -236,11 +234,12 @@ function recordProgramRoomResponsibilityProgress(job: JobRow, runId: string, com
   writeJob(job.id, { ...(checkpointJson && { checkpointJson }), lastCheckedAt: completedAt, nextEligibleAt });
 }
 
-export const jobClaims: RoomResponsibilities = {
+export const jobClaims = {
   claimProgramRoomResponsibilityRun,
   ensureProgramRoomResponsibilityRequest,
   markProgramRoomResponsibilityClaimFailed,
-  settleProgramRoomResponsibilityRun(workspaceId, runId, end) {
+  /** Closes the claim of a run that has ended and notes how far its work has come. Nothing happens for other runs. */
+  settleProgramRoomResponsibilityRun(workspaceId: string, runId: string, end: RunEnd): void {
     const job = jobOfRun(workspaceId, runId);
     if (!job) return;
     getDb().transaction((db) => {

@@ -1,6 +1,7 @@
 /** The runs of a room's own workflows are its work: in its queue, on its budget, within what it may read. */
 import { and, eq } from 'drizzle-orm';
 import { getDb, programRoomRequests as requests, timestamp, workflowRuns as runs } from '#main/db/index.ts';
+import { type PlaybookCopy } from '#main/engine/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -11,7 +12,13 @@ import { captureRoomExecutionSelection } from '../requests/executionSelection.ts
 
 const KIND = 'workflow';
 
-export function admitWorkflowRun(runId: string): void {
+/** A workflow that a room has learned: each of its runs is that room's work, whoever starts it. */
+const isRoomWorkflow = ({ programId, taskConfig }: PlaybookCopy): boolean =>
+  programId !== null && taskConfig?.inputs?.roomWorkflow === true;
+
+/** Makes the run of a room's own workflow a request of that room. Joins the transaction that stores the run. */
+export function admitWorkflowRun(runId: string, playbook: PlaybookCopy): void {
+  if (!isRoomWorkflow(playbook)) return;
   const db = getDb();
   const run = db.select().from(runs).where(eq(runs.id, runId)).get();
   const programId = textOf(run?.playbookSnapshot?.programId);
@@ -61,11 +68,10 @@ export function admitWorkflowRun(runId: string): void {
   db.update(runs).set({ roomId: room.id, runtimeSnapshot, inputs }).where(eq(runs.id, runId)).run();
 }
 
-export const workflowRunWaitingForBudget = (playbook: {
-  id: string;
-  workspaceId: string;
-}): string | undefined =>
-  getDb()
+/** It stands for the firings after it, which would else all go on at once with the next month's budget. */
+export function workflowRunWaitingForBudget(playbook: PlaybookCopy): string | undefined {
+  if (!isRoomWorkflow(playbook)) return undefined;
+  return getDb()
     .select({ id: runs.id, status: runs.status, error: runs.error, inputs: runs.inputs })
     .from(runs)
     .where(
@@ -77,3 +83,4 @@ export const workflowRunWaitingForBudget = (playbook: {
     )
     .all()
     .find((run) => roomRequestStop(run)?.cause === 'budget')?.id;
+}

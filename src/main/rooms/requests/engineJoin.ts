@@ -1,5 +1,4 @@
 import { eq, or } from 'drizzle-orm';
-import { roomQueue, roomRuns, type RoomBackgroundPolicy, type RoomRuns } from '#main/contracts/engine.ts';
 import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { roomChats } from '#main/contracts/roomTurns.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -13,12 +12,23 @@ import {
   programRoomSetupItems as setupItems,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { readRun } from '#main/engine/index.ts';
+import {
+  readRun,
+  registerHookHost,
+  registerRunHost,
+  type HookHost,
+  type HostedRun,
+  type RunHost,
+  type RunRow,
+} from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { roomInputsOf } from '#shared/rooms/index.ts';
+import { type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { canonicalRoomResultBinding, matchingRoomResolutionReceipt } from '../cards/answers/binding.ts';
-import { getRoomRecord } from '../cards/store/records.ts';
+import { persistRoomResolutionBlocker } from '../cards/rules/blockers.ts';
 import { listRoomRows, roomRowById } from '../definitions/roomBinding.ts';
+import { pauseRoomBackgroundOnStop } from '../jobs/background/pauseOnStop.ts';
+import { isBackgroundManagedWorkflow } from '../jobs/background/policy.ts';
 import { roomReplyText } from '../moments/backgroundReply.ts';
 import { admitWorkflowRun, workflowRunWaitingForBudget } from '../learned/workflowRuns.ts';
 import { finalizeAbandonedProgramWorkSessions } from '../reviews/completeSession.ts';
@@ -31,6 +41,10 @@ import { findRequest, readRequests, requestAndRunOf, writeRoomRunInputs } from '
 import { requestBriefing } from './requestBriefing.ts';
 import * as queue from './roomQueue.ts';
 import { settleBackgroundRun, validateRoomBackgroundRun } from '../jobs/background/runs.ts';
+import { holdCompetingRoomAutomation, startScheduledRoomCheck } from '../jobs/background/schedule.ts';
+import { jobClaims } from '../jobs/claims.ts';
+import { expenseCardHandledByQueue } from './caseQueue.ts';
+import { continueRoomCase } from './continueRoomCase.ts';
 
 const log = createLogger('room-requests');
 
@@ -51,59 +65,89 @@ function roomRecordsRun(runId: string): boolean {
   ].some((naming) => naming.get() !== undefined);
 }
 
-const runsOfRooms: RoomRuns = {
-  resolveProgramRoomRequestScope,
-  canonicalRoomResultBinding,
-  // A button's run has done its duty to the card with its report.
-  matchingRoomResolutionReceipt: (workspaceId, programId, runId) =>
-    matchingRoomResolutionReceipt(workspaceId, programId, runId) ||
-    Boolean(roomInputsOf(requestAndRunOf(workspaceId, runId)?.run ?? { inputs: {} }).roomCardActionOutcome),
-  getRoomRecord,
-  finalizeAbandonedProgramWorkSessions,
-  roomRecordsRun,
-  roomReplyText,
-  roomHistory(workspaceId, runId) {
-    const scope = resolveProgramRoomRequestScope(workspaceId, runId);
-    return scope ? loadProgramRoomHistory(workspaceId, runId, scope.roomId, scope) : [];
-  },
-  requestBriefing(workspaceId, runId) {
-    const scope = resolveProgramRoomRequestScope(workspaceId, runId);
-    return scope ? requestBriefing(workspaceId, runId, scope) : '';
-  },
-  async processTerminalRoomFollowupsForRun(workspaceId, runId) {
-    const run = getDb().select({ status: runs.status }).from(runs).where(eq(runs.id, runId)).get();
-    // A completed run never starts again, and the copies of the conversation would outgrow all else.
-    if (run?.status === 'completed') writeRoomRunInputs(runId, { roomHistorySnapshot: undefined });
-    const continued = processTerminalRoomFollowupsForRun(workspaceId, runId);
-    settleBackgroundRun(workspaceId, runId);
-    return continued;
-  },
-  roomBackgroundPolicy(roomId) {
-    const room = getDb()
-      .select({ policy: rooms.backgroundJson })
-      .from(rooms)
-      .where(eq(rooms.id, roomId))
-      .get();
-    return (room?.policy ?? null) as RoomBackgroundPolicy | null;
-  },
-  storeRoomBackgroundPolicy(roomId, backgroundJson) {
-    getDb().update(rooms).set({ backgroundJson }).where(eq(rooms.id, roomId)).run();
-  },
-  admitWorkflowRun,
-  workflowRunWaitingForBudget,
-  validateRoomExecutionSelection(runId) {
-    const run = readRun(runId);
-    if (!run) return;
-    validateRoomBackgroundRun(run);
-    validateRoomExecutionSelection(run);
+/** What a run has of the room that has asked for it; undefined when no durable request names the run. */
+function briefRun(run: RunRow): HostedRun | undefined {
+  const { id, workspaceId } = run;
+  const scope = resolveProgramRoomRequestScope(workspaceId, id);
+  if (!scope) return undefined;
+  const stored = run.runtimeSnapshot && readRun(id);
+  if (stored) {
+    validateRoomBackgroundRun(stored);
+    validateRoomExecutionSelection(stored);
+  }
+  return {
+    scope,
+    history: () => loadProgramRoomHistory(workspaceId, id, scope.roomId, scope),
+    briefing: () => requestBriefing(workspaceId, id, scope),
+    owesResult: () =>
+      canonicalRoomResultBinding(workspaceId, id) !== null && !hasPublished(workspaceId, scope.programId, id),
+    reply: (content, trace) => (run.inputs.roomBackground ? roomReplyText(run, content, trace) : content),
+  };
+}
+
+/** A button's run has done its duty to the card with its report. */
+const hasPublished = (workspaceId: string, programId: string, runId: string): boolean =>
+  matchingRoomResolutionReceipt(workspaceId, programId, runId) ||
+  Boolean(roomInputsOf(requestAndRunOf(workspaceId, runId)?.run ?? { inputs: {} }).roomCardActionOutcome);
+
+/** Notes on its card why the run has left it unresolved. */
+function noteBlocker({ id, workspaceId, inputs }: RunRow, readEvents: () => AgentEvent[]): void {
+  if (!inputs.roomResultUpdate) return;
+  const scope = resolveProgramRoomRequestScope(workspaceId, id);
+  const card = scope && canonicalRoomResultBinding(workspaceId, id);
+  if (!scope || !card) return;
+  const { programId } = scope;
+  const isMissing = !hasPublished(workspaceId, programId, id);
+  persistRoomResolutionBlocker(workspaceId, programId, id, card.id, readEvents(), isMissing);
+}
+
+function closeReviews(workspaceId: string, runId: string): void {
+  const closed = finalizeAbandonedProgramWorkSessions(workspaceId, runId);
+  if (closed.length === 0) return;
+  const statuses = closed.map(({ status }) => status);
+  log.info({ runId, statuses }, 'Closed Program reviews left open by a stopped run');
+}
+
+async function continueRoom(workspaceId: string, runId: string): Promise<void> {
+  const run = getDb().select({ status: runs.status }).from(runs).where(eq(runs.id, runId)).get();
+  // A completed run never starts again, and the copies of the conversation would outgrow all else.
+  if (run?.status === 'completed') writeRoomRunInputs(runId, { roomHistorySnapshot: undefined });
+  processTerminalRoomFollowupsForRun(workspaceId, runId);
+  settleBackgroundRun(workspaceId, runId);
+}
+
+/** The rooms as the engine knows them. */
+const roomHost: RunHost = {
+  admit: ({ id }, _request, playbook) => admitWorkflowRun(id, playbook),
+  queue,
+  brief: briefRun,
+  takeUp: continueRoomCase,
+  stopping: pauseRoomBackgroundOnStop,
+  stopped: ({ id, workspaceId }) => closeReviews(workspaceId, id),
+  ending: noteBlocker,
+  ended: ({ id, workspaceId }, end) => jobClaims.settleProgramRoomResponsibilityRun(workspaceId, id, end),
+  goOn: ({ id, workspaceId }) => continueRoom(workspaceId, id),
+  keeps: roomRecordsRun,
+};
+
+const hookHost: HookHost = {
+  keepsTimeOf: isBackgroundManagedWorkflow,
+  holdsBack: holdCompetingRoomAutomation,
+  startInstead: ({ workspaceId, hookId }) => startScheduledRoomCheck(workspaceId, hookId),
+  handlesChangeOf: expenseCardHandledByQueue,
+  waitingRunOf: workflowRunWaitingForBudget,
+  jobs: {
+    claim: jobClaims.claimProgramRoomResponsibilityRun,
+    accept: jobClaims.ensureProgramRoomResponsibilityRequest,
+    fail: jobClaims.markProgramRoomResponsibilityClaimFailed,
   },
 };
 
 /** Answers what the engine and the agents ask about the runs of rooms. Returns what takes that back. */
 export function provideRoomRequests(): () => void {
   const takeBack = [
-    provide(roomQueue, queue),
-    provide(roomRuns, runsOfRooms),
+    registerRunHost(roomHost),
+    registerHookHost(hookHost),
     provide(roomAuthority, {
       validateProgramRoomExecutionScope,
       hasRoom: (workspaceId, roomId) => roomRowById(workspaceId, roomId) !== undefined,

@@ -1,19 +1,11 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { provide } from '#main/contracts/service.ts';
-import {
-  roomBackgroundWork,
-  roomResponsibilities,
-  scheduledScans,
-  type ResponsibilityAdmission,
-  type RoomBackgroundWork,
-  type RoomResponsibilities,
-} from '#main/contracts/triggeredWork.ts';
 import { getDb, timestamp, todos, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addAgent, addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts';
 import { readRun } from '../../runs.ts';
+import { registerHookHost, type HookHost, type JobAdmission } from '../hookHosts.ts';
 import { createTodo } from '../todos/todoChanges.ts';
 import { addHook, hookOf, recordStartedRuns } from '../triggers.fixture.ts';
 import { HookExecutor } from './HookExecutor.ts';
@@ -79,11 +71,10 @@ describe('which hooks an event fires', () => {
 
   it('leaves expense cards to the room that works through them', () => {
     addHook(listening(room));
-    const expenseCardHandledByQueue = vi.fn<() => boolean>().mockReturnValue(true);
-    const work = { expenseCardHandledByQueue } as Partial<RoomBackgroundWork> as RoomBackgroundWork;
-    onTestFinished(provide(roomBackgroundWork, work));
+    const handlesChangeOf = vi.fn<() => boolean>().mockReturnValue(true);
+    onTestFinished(registerHookHost({ handlesChangeOf }));
     expect(matchingHooks(change as DomainEvent)).toEqual([]);
-    expenseCardHandledByQueue.mockReturnValue(false);
+    handlesChangeOf.mockReturnValue(false);
     expect(matchingHooks(change as DomainEvent)).toHaveLength(1);
   });
 });
@@ -225,22 +216,17 @@ it('starts a run for each of several to-dos that come at once, and for none of a
 
 it('leaves the schedules of rooms and scans to them', async () => {
   addPlaybook();
-  const background = {
-    holdCompetingRoomAutomation: () => false,
-    startScheduledRoomCheck: (_workspaceId: string, hookId: string) =>
-      hookId === 'room' ? Promise.resolve({ runId: null, skipped: 'Nothing new' }) : null,
-  } as Partial<RoomBackgroundWork> as RoomBackgroundWork;
-  const startDefaultScheduledRfp = vi.fn<() => Promise<object | null>>().mockResolvedValueOnce({ scan: 1 });
-  onTestFinished(provide(roomBackgroundWork, background));
-  onTestFinished(provide(scheduledScans, { startDefaultScheduledRfp }));
+  const ofRooms: HookHost['startInstead'] = ({ hookId }) =>
+    hookId === 'room' ? Promise.resolve({ runId: null, skipped: 'Nothing new' }) : null;
+  const ofScans = vi.fn<() => Promise<object | null>>().mockResolvedValueOnce({ scan: 1 });
+  for (const startInstead of [ofScans, ofRooms]) onTestFinished(registerHookHost({ startInstead }));
   await fire(addHook({ id: 'room', action: null, playbookId: '' }).id);
   const scout = addHook();
   await fire(scout.id);
   expect(started).toEqual([]);
-  expect(startDefaultScheduledRfp).toHaveBeenCalledExactlyOnceWith({
+  expect(ofScans).toHaveBeenCalledExactlyOnceWith({
     workspaceId: WORKSPACE,
-    playbookId: 'playbook',
-    playbookName: 'Weekly report',
+    playbook: { id: 'playbook', name: 'Weekly report' },
     cron: '0 9 * * *',
     timezone: 'UTC',
     hookId: scout.id,
@@ -253,31 +239,29 @@ it('leaves the schedules of rooms and scans to them', async () => {
 it('starts the work of a responsibility once its room has claimed the firing', async () => {
   addPlaybook({ taskConfig: { inputs: { roomResponsibilityId: 'r1', roomId: 'room' } } });
   const { id } = addHook();
-  const admission = { runId: 'claimed', existingRun: false } as ResponsibilityAdmission;
-  const responsibilities = {
-    claimProgramRoomResponsibilityRun: vi.fn<() => ResponsibilityAdmission>().mockReturnValue(admission),
-    ensureProgramRoomResponsibilityRequest: vi.fn<() => boolean>().mockReturnValue(true),
-    markProgramRoomResponsibilityClaimFailed: vi.fn<() => void>(),
+  const admission = { runId: 'claimed', existingRun: false } as JobAdmission;
+  const jobs = {
+    claim: vi.fn<() => JobAdmission>().mockReturnValue(admission),
+    accept: vi.fn<() => boolean>().mockReturnValue(true),
+    fail: vi.fn<() => void>(),
   };
-  onTestFinished(
-    provide(roomResponsibilities, responsibilities as Partial<RoomResponsibilities> as RoomResponsibilities),
-  );
+  onTestFinished(registerHookHost({ jobs }));
   await fire(id);
   expect(started).toEqual(['claimed']);
   expect(readRun('claimed')).toMatchObject({ roomId: 'room', triggeredBy: id });
 
-  responsibilities.claimProgramRoomResponsibilityRun.mockReturnValue({ ...admission, existingRun: true });
+  jobs.claim.mockReturnValue({ ...admission, existingRun: true });
   getDb().update(workflowRuns).set({ status: 'completed' }).run();
   later(60);
   await fire(id);
   expect(started).toEqual(['claimed']);
 
-  responsibilities.claimProgramRoomResponsibilityRun.mockReturnValue({ ...admission, runId: 'second' });
-  responsibilities.ensureProgramRoomResponsibilityRequest.mockImplementation(() => {
+  jobs.claim.mockReturnValue({ ...admission, runId: 'second' });
+  jobs.accept.mockImplementation(() => {
     throw new Error('The room is gone');
   });
   later(60);
   await expect(fire(id)).rejects.toThrow('The room is gone');
-  expect(responsibilities.markProgramRoomResponsibilityClaimFailed).toHaveBeenCalledOnce();
+  expect(jobs.fail).toHaveBeenCalledOnce();
   expect(started).toEqual(['claimed']);
 });

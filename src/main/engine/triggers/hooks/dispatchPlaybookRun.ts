@@ -1,15 +1,15 @@
 import { and, eq } from 'drizzle-orm';
-import { executionEngine, roomRuns } from '#main/contracts/engine.ts';
-import { roomResponsibilities, type ResponsibilityAdmission } from '#main/contracts/triggeredWork.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, playbooks, timestamp } from '#main/db/index.ts';
 import type { DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { prepareRun } from '../../preparation/prepareRun.ts';
-import { isRoomJob, isRoomWorkflow, type RunPreparationRequest } from '../../preparation/request.ts';
+import { isRoomJob, type RunPreparationRequest } from '../../preparation/request.ts';
 import { approvalPolicyFor } from '../../presence.ts';
 import { deriveDispatchTriggerKind } from '../../recovery/deriveDispatchTriggerKind.ts';
 import { firingTime } from '../holds/hookHolds.ts';
+import { hookHosts, type JobAdmission } from '../hookHosts.ts';
 import type { HookRow } from './hookRows.ts';
 import { inputsOfEvent } from './inputsOfEvent.ts';
 
@@ -33,7 +33,7 @@ export async function dispatchPlaybookRun(
 ): Promise<{ runId: string; deduplicated: boolean }> {
   const playbook = readPlaybook(playbookId, options.hook?.workspaceId);
   if (isRoomJob(playbook)) return dispatchResponsibilityRun(playbook, options);
-  const waiting = isRoomWorkflow(playbook) && roomRuns.workflowRunWaitingForBudget(playbook);
+  const waiting = hookHosts.waitingRunOf(playbook);
   if (waiting) return { runId: waiting, deduplicated: true };
   const { runId } = await prepareRun(requestOf(playbook, options));
   executionEngine.startRun(runId);
@@ -54,7 +54,7 @@ async function dispatchResponsibilityRun(
     const roomId = textOf(playbook.taskConfig?.inputs?.roomId) ?? null;
     await prepareRun({ ...requestOf(playbook, options), runId, runRowExtras: { roomId }, heldForRoom: true });
     isPrepared = true;
-    roomResponsibilities.ensureProgramRoomResponsibilityRequest(admission);
+    hookHosts.jobs.accept(admission);
     executionEngine.startRun(runId);
     return { runId, deduplicated: false };
   } catch (error) {
@@ -102,9 +102,9 @@ function triggerKeyOf({ hook, event }: DispatchOptions): string {
   return `${hook?.id ?? 'manual'}:${timestamp(firingTime(hook))}${isMadeUp ? ':made-up' : ''}`;
 }
 
-function claim(playbook: Playbook, options: DispatchOptions): ResponsibilityAdmission {
+function claim(playbook: Playbook, options: DispatchOptions): JobAdmission {
   const { hook, responsibilityTriggerKey, responsibilityTriggerKind } = options;
-  return roomResponsibilities.claimProgramRoomResponsibilityRun({
+  return hookHosts.jobs.claim({
     workspaceId: playbook.workspaceId,
     playbookId: playbook.id,
     triggerKey: responsibilityTriggerKey ?? triggerKeyOf(options),
@@ -112,9 +112,9 @@ function claim(playbook: Playbook, options: DispatchOptions): ResponsibilityAdmi
   });
 }
 
-function markFailed(admission: ResponsibilityAdmission, error: unknown): void {
+function markFailed(admission: JobAdmission, error: unknown): void {
   try {
-    roomResponsibilities.markProgramRoomResponsibilityClaimFailed(admission, error);
+    hookHosts.jobs.fail(admission, error);
   } catch (err) {
     log.warn({ err, runId: admission.runId }, 'The failed start of a responsibility was not recorded');
   }

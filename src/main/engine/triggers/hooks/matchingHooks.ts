@@ -1,6 +1,6 @@
-import { roomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import type { DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { hookHosts } from '../hookHosts.ts';
 import { isOfWorkspace } from './eventSubjects.ts';
 import { activeHooksOfType, readHook, type HookRow } from './hookRows.ts';
 
@@ -39,7 +39,7 @@ function roomHooks(event: DomainEvent<'program.room.work_changed'>): HookRow[] {
       (!source || (config.responsibilityId !== source && config.responsibilityKind === 'stewardship')),
   );
   if (hooks.length === 0) return hooks;
-  if (!roomBackgroundWork.expenseCardHandledByQueue(workspaceId, programId, itemId)) return hooks;
-  log.debug({ workspaceId, programId, itemId }, 'Room jobs skip a queue-owned expense card change');
+  if (!hookHosts.handlesChangeOf(workspaceId, programId, itemId)) return hooks;
+  log.debug({ workspaceId, programId, itemId }, 'Room jobs skip a change that the room works through itself');
   return [];
 }

@@ -1,4 +1,3 @@
-import { roomBackgroundWork, scheduledScans } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
 import { holdWork, releaseWork, type DomainEvent, type NewHold } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -6,6 +5,7 @@ import { HookActionSchema, type HookAction } from '#shared/schemas/hookAction.ts
 import { and, eq } from 'drizzle-orm';
 import { budgetCause, causeAgainst, causeOfRefusal } from '../holds/causes.ts';
 import { holdFiring, workOf } from '../holds/hookHolds.ts';
+import { hookHosts } from '../hookHosts.ts';
 import { createTodo } from '../todos/todoChanges.ts';
 import { runTodo } from '../todos/runTodo.ts';
 import { dispatchPlaybookRun } from './dispatchPlaybookRun.ts';
@@ -28,7 +28,7 @@ export async function runHookAction(
 ): Promise<boolean> {
   try {
     if (hook.type === 'schedule') {
-      if (await startRoomOrScan(hook)) return true;
+      if (await startInstead(hook)) return true;
       if (isLeftToRoom(hook)) return false;
       const cause = causeToWait(hook);
       if (cause) {
@@ -49,10 +49,7 @@ export async function runHookAction(
 
 function isLeftToRoom(hook: HookRow): boolean {
   const action = actionOf(hook);
-  return (
-    action?.type === 'run_playbook' &&
-    roomBackgroundWork.holdCompetingRoomAutomation(hook.workspaceId, action.playbookId)
-  );
+  return action?.type === 'run_playbook' && hookHosts.holdsBack(hook.workspaceId, action.playbookId);
 }
 
 /** What is missing for the work of a schedule. It is looked for before a room claims the firing. */
@@ -80,29 +77,25 @@ async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
 }
 
 /** Some schedules stand for more than a playbook's run: whether this one did. */
-async function startRoomOrScan(hook: HookRow): Promise<boolean> {
+async function startInstead(hook: HookRow): Promise<boolean> {
   const { id: hookId, workspaceId, config } = hook;
-  const roomCheck = roomBackgroundWork.startScheduledRoomCheck(workspaceId, hookId);
-  if (roomCheck) {
-    await roomCheck;
-    return true;
-  }
-  const action = actionOf(hook);
-  if (action?.type !== 'run_playbook') return false;
-  const { id, name } = playbooks;
-  const playbook = getDb()
-    .select({ name })
-    .from(playbooks)
-    .where(and(eq(id, action.playbookId), eq(playbooks.workspaceId, workspaceId)))
-    .get();
-  if (!playbook) return false;
-  const scan = await scheduledScans.startDefaultScheduledRfp({
+  const started = await hookHosts.startInstead({
     workspaceId,
-    playbookId: action.playbookId,
-    playbookName: playbook.name,
+    hookId,
     cron: textOf(config.cron) ?? '',
     timezone: textOf(config.timezone),
-    hookId,
+    playbook: playbookOf(hook),
   });
-  return Boolean(scan);
+  return Boolean(started);
+}
+
+function playbookOf(hook: HookRow) {
+  const action = actionOf(hook);
+  if (action?.type !== 'run_playbook') return undefined;
+  const { id, name, workspaceId } = playbooks;
+  return getDb()
+    .select({ id, name })
+    .from(playbooks)
+    .where(and(eq(id, action.playbookId), eq(workspaceId, hook.workspaceId)))
+    .get();
 }

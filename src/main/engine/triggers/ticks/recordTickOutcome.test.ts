@@ -1,12 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { provide } from '#main/contracts/service.ts';
-import { roomResponsibilities, type RoomResponsibilities } from '#main/contracts/triggeredWork.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts';
 import { getDb, hooks, playbooks } from '#main/db/index.ts';
 import { holdOf } from '#main/lib/index.ts';
+import { registerRunHost } from '../../hosts.ts';
 import { syncPlaybookTrigger } from '../syncPlaybookTrigger.ts';
 import { addHook, hookOf, recordEvents } from '../triggers.fixture.ts';
 import { classifyTickOutcome, recordTickOutcome } from './recordTickOutcome.ts';
@@ -88,17 +87,18 @@ it('pauses a schedule whose runs fail in a row, and again after it was switched 
 });
 
 it('closes the claim of a responsibility, whoever started its run', () => {
-  const settleProgramRoomResponsibilityRun = vi.fn<() => void>();
-  const rooms = { settleProgramRoomResponsibilityRun } as Partial<RoomResponsibilities>;
-  onTestFinished(provide(roomResponsibilities, rooms as RoomResponsibilities));
+  const ended = vi.fn<() => void>();
+  onTestFinished(registerRunHost({ ended }));
   const endTime = '2026-03-02T09:05:00.000Z';
   const done = end({ status: 'completed_with_errors', endTime });
   const failed = end({ status: 'failed', endTime });
-  expect(settleProgramRoomResponsibilityRun.mock.calls).toEqual([
-    [WORKSPACE, done, { status: 'completed', error: null, completedAt: endTime }],
+  expect(ended.mock.calls).toEqual([
     [
-      WORKSPACE,
-      failed,
+      { id: done, workspaceId: WORKSPACE },
+      { status: 'completed', error: null, completedAt: endTime },
+    ],
+    [
+      { id: failed, workspaceId: WORKSPACE },
       { status: 'failed', error: 'The responsibility run did not complete.', completedAt: endTime },
     ],
   ]);

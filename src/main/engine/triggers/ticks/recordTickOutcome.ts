@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
-import { roomResponsibilities } from '#main/contracts/triggeredWork.ts';
 import { getDb, hooks, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { hasHeldBack } from '#shared/schemas/runStatus.ts';
+import { runHosts } from '../../hosts.ts';
 import { readRun, type RunRow } from '../../runs.ts';
 import { holdAfterFailure } from '../holds/hookHolds.ts';
 import { readHook } from '../hooks/hookRows.ts';
@@ -29,11 +29,14 @@ export function recordTickOutcome(runId: string, hasFallenShort = false): void {
 
 function settleResponsibility({ id, workspaceId, status, endTime }: RunRow): void {
   const isCompleted = status === 'completed' || status === 'completed_with_errors';
-  roomResponsibilities.settleProgramRoomResponsibilityRun(workspaceId, id, {
-    status: isCompleted ? 'completed' : 'failed',
-    error: isCompleted ? null : 'The responsibility run did not complete.',
-    completedAt: endTime ?? timestamp(),
-  });
+  runHosts.ended(
+    { id, workspaceId },
+    {
+      status: isCompleted ? 'completed' : 'failed',
+      error: isCompleted ? null : 'The responsibility run did not complete.',
+      completedAt: endTime ?? timestamp(),
+    },
+  );
 }
 
 function recordTick(run: RunRow, hookId: string, outcome: TickOutcome): void {

@@ -1,6 +1,5 @@
 /** What an agent itself wants to post, outside the cards: its owner approves it, and the books must be the right ones. */
 import { getIntegrationId } from '#main/connections/index.ts';
-import type { ExpenseRuns } from '#main/contracts/engine.ts';
 import { connectionRow, quickBooksCompanyOf } from '#main/rooms/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { accountNamed, type Accounts } from '../books/accounts.ts';
@@ -32,17 +31,16 @@ async function isSameVendor(connectionId: string, reference: unknown): Promise<b
 }
 
 /** The owner approves a purchase for the company that is signed in to while they are asked. */
-export const checkPurchase: ExpenseRuns['checkPurchase'] = (connectionId, toolName) => {
+export function checkPurchase(connectionId: string, toolName: string) {
   const config = connectionRow(connectionId)?.config;
-  if (toolName !== CREATE_PURCHASE || !config || getIntegrationId(config) !== 'quickbooks')
-    return async () => undefined;
+  if (toolName !== CREATE_PURCHASE || !config || getIntegrationId(config) !== 'quickbooks') return undefined;
   const companyId = quickBooksCompanyOf(connectionId);
-  return async (input) => {
+  return async (input: Record<string, unknown>) => {
     const refusal = await purchaseRefusal(connectionId, input);
     if (refusal || quickBooksCompanyOf(connectionId) === companyId) return refusal;
     return `Nothing was posted: another QuickBooks company has been signed in to since the owner was asked. ${LOOK_UP}`;
   };
-};
+}
 
 /**
  * Why the purchase must not be posted. Ids that an agent remembers, or has read before its connection was signed in

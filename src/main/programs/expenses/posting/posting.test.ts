@@ -1,15 +1,15 @@
 import { describe, expect, it, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { executionEngine, roomQueue } from '#main/contracts/engine.ts';
-import { provide } from '#main/contracts/service.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import {
   connections,
   getDb,
   programRoomActionDecisions,
+  programRoomRequests,
   programRoomSetupBindings,
   workflowRuns,
 } from '#main/db/index.ts';
-import { readRun } from '#main/engine/index.ts';
+import { readRun, writeRun } from '#main/engine/index.ts';
 import {
   acknowledgeRoomRecord,
   getRoomRecord,
@@ -17,7 +17,6 @@ import {
   openCardRun,
   takeUpRoomRecord,
 } from '#main/rooms/index.ts';
-import * as queue from '#main/rooms/requests/roomQueue.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { importOf } from '#shared/expenses/expense.fixture.ts';
 import { docNumberOf, type ExpenseActionState, type ExpenseCandidate } from '#shared/expenses/index.ts';
@@ -195,14 +194,26 @@ describe('a new vendor', () => {
   });
 });
 
-const takeBack: (() => void)[] = [];
+it.each([
+  ['a forged binding', { roomWorkBinding: { role: 'case' } }, 'lacks its server-created room work binding'],
+  ['another card', { expenseResultId: 'other' }, 'has no valid adopted-room item binding'],
+  ['another program', { roomProgramId: 'other' }, 'has no durable room authority'],
+  ['another action', { expenseActionId: 'other' }, 'is not bound to the approved commit run'],
+])('posts nothing for %s', async (_what, forged, error) => {
+  const { approve, action } = await expense();
+  const start = vi.spyOn(executionEngine, 'startRun').mockImplementation(() => {});
+  await approve();
+  const runId = action().preparedRunId!;
+  writeRun(runId, { inputs: { ...readRun(runId)?.inputs, ...forged } });
+  start.mockRestore();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.error).toContain(error));
+  expect([readRun(runId)?.status, posts()]).toEqual(['failed', []]);
+});
 
 it.each<[string, (runId: string) => unknown]>([
   ['cancelled', (runId) => executionEngine.cancelRun(runId)],
-  [
-    'refused by the engine',
-    () => void takeBack.push(provide(roomQueue, { ...queue, roomQueueEnabled: () => false })),
-  ],
+  ['no longer asked for by its room', () => getDb().delete(programRoomRequests).run()],
   ['without its approval', () => getDb().delete(programRoomActionDecisions).run()],
   [
     'on a broken connection',
@@ -220,7 +231,6 @@ it.each<[string, (runId: string) => unknown]>([
   expect([card().status, posts()]).toEqual(['needs_review', []]);
 
   vi.restoreAllMocks();
-  takeBack.pop()?.();
   getDb().update(connections).set({ status: 'connected', dryRun: 0 }).run();
   await approve();
   await reaches('confirmed');

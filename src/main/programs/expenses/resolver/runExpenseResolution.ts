@@ -1,5 +1,4 @@
 /** The run that reads an expense card in place of an agent. */
-import type { ExpenseResolution } from '#main/contracts/engine.ts';
 import { timestamp } from '#main/db/index.ts';
 import { readRun } from '#main/engine/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
@@ -14,6 +13,7 @@ import {
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR } from '#shared/expenses/index.ts';
 import { programCardIsLocked, resultStatus, roomInputsOf, type RoomRunInputs } from '#shared/rooms/index.ts';
+import { type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { storeAccounts } from '../books/accountCache.ts';
 import { isFromPhoto } from '../mail/messages.ts';
 import { closeUnposted } from '../posting/closeUnposted.ts';
@@ -59,6 +59,17 @@ function correctionIn(inputs: RoomRunInputs): string | undefined {
   return (expenseCorrection ?? (isOwnersReply ? asked.objective : undefined))?.slice(0, MAX_CORRECTION);
 }
 
+export interface ExpenseResolution {
+  events: AgentEvent[];
+  /** Whether the card has a result. */
+  published: boolean;
+  /** What the room says about it in its conversation. */
+  reply?: string;
+  error?: string;
+  costUsd: number;
+}
+
+/** Reads one expense with a single model call. */
 export async function runExpenseResolution(runId: string, signal: AbortSignal): Promise<ExpenseResolution> {
   const bound = boundExpense(runId);
   const binding = bound && canonicalRoomResultBinding(bound.at.workspaceId, runId);

@@ -5,10 +5,10 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { findBuiltinConnection } from '#main/connections/index.ts';
-import { executionEngine, type StageOutcome } from '#main/contracts/engine.ts';
+import { executionEngine } from '#main/contracts/engine.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { getDb, getSetting, upsertSetting, workflowRuns as runs } from '#main/db/index.ts';
-import { dispatchMcpToolCall, prepareAdHocQuickRun, readRun } from '#main/engine/index.ts';
+import { dispatchMcpToolCall, prepareAdHocQuickRun, readRun, type StageOutcome } from '#main/engine/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { emailAddressSchema } from '#shared/emailAddresses.ts';

@@ -1,6 +1,5 @@
 /** The eight stages of a proposal run. The engine calls each once, in order, and keeps what it answers. */
-import type { StageOutcome } from '#main/contracts/engine.ts';
-import { readRun } from '#main/engine/index.ts';
+import { readRun, type StageOutcome } from '#main/engine/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { oneLine } from '#shared/oneLine.ts';

@@ -1,16 +1,15 @@
 import { programReporting } from '#main/contracts/feed.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
-import { rfpRuns } from '#main/contracts/rfpRuns.ts';
 import { rfpSearch, type RfpSearch } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
-import { scheduledScans } from '#main/contracts/triggeredWork.ts';
+import { registerHookHost, registerRunExecutor, registerRunHost, type RunHost } from '#main/engine/index.ts';
 import { startRfpScan } from './admission.ts';
 import { modelAllowance } from './collecting/allowance.ts';
 import { stageManagedRfpRecords } from './collecting/observations.ts';
 import { beginSearch, hasSearchedEnough } from './collecting/recorder.ts';
 import { commitRfpScanRun, dispatchRfpScan, reconcileRfpScanForRun, stopDispatching } from './dispatch.ts';
+import { executeRfpReducer } from './reducer/executeRfpReducer.ts';
 import { commitRfpReductionRun } from './reducer/lease.ts';
-import { runRfpReducer } from './reducer/runReducer.ts';
 import { rfpRunSettlement } from './results/settlement.ts';
 import { startDefaultScheduledRfp } from './scanGroups.ts';
 import { reductionOfRun, tasksOfScan } from './scanRows.ts';
@@ -26,17 +25,26 @@ const startFirstScan: RfpSearch['startRfpScan'] = async (workspaceId, products) 
   return { runIds: tasks.flatMap(({ runId }) => runId ?? []), error: unstarted?.error ?? null };
 };
 
+/** The scans as the engine knows them. */
+const scanHost: RunHost = {
+  admit({ id: runId, workspaceId, playbookId }, { rfpScanTaskId: taskId, rfpScanReductionId: reductionId }) {
+    const run = { workspaceId, playbookId, runId };
+    if (taskId) commitRfpScanRun({ ...run, taskId });
+    if (reductionId) commitRfpReductionRun({ ...run, reductionId });
+  },
+  settlement: ({ id, workspaceId }) => rfpRunSettlement(workspaceId, id),
+  changed: ({ id, workspaceId }) => reconcileRfpScanForRun(workspaceId, id),
+};
+
 export function provideScans(): () => void {
   const stops = [
     stopDispatching,
-    provide(rfpRuns, {
-      commitRfpScanRun,
-      commitRfpReductionRun,
-      reconcileRfpScanForRun,
-      rfpRunSettlement,
-      runRfpReducer,
-      isReducerRun: (workspaceId, runId) => reductionOfRun(workspaceId, runId) !== undefined,
+    registerRunHost(scanHost),
+    registerRunExecutor({
+      isFor: ({ id, workspaceId }) => reductionOfRun(workspaceId, id) !== undefined,
+      execute: executeRfpReducer,
     }),
+    registerHookHost({ startInstead: startDefaultScheduledRfp }),
     provide(rfpCollection, {
       beginSearch,
       modelAllowance,
@@ -44,7 +52,6 @@ export function provideScans(): () => void {
       stageAnswer: stageManagedRfpRecords,
       milestones: ({ workspaceId, runId }) => (runId ? rfpRunSettlement(workspaceId, runId) : null),
     }),
-    provide(scheduledScans, { startDefaultScheduledRfp }),
     provide(rfpSearch, { startRfpScan: startFirstScan }),
     provide(programReporting, {
       reportsThroughRecords: (workspaceId, playbookId) =>

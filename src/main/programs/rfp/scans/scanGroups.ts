@@ -1,6 +1,5 @@
 /** Watching a search, stopping it, and starting one on a scout's schedule. */
 import { and, count, eq, gte, inArray, sql } from 'drizzle-orm';
-import type { ScheduledScans } from '#main/contracts/triggeredWork.ts';
 import {
   getDb,
   rfpOpportunities,
@@ -9,6 +8,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
+import { type ScheduleFiring } from '#main/engine/index.ts';
 import { getProgramFlag, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { isActiveRfpState, PUBLIC_WEB_SOURCE, type RfpScanReport } from '#shared/rfp/index.ts';
@@ -157,13 +157,15 @@ export function stopRfpScan(workspaceId: string, scanId: string): RfpScanReport 
 
 /** A pack's own daily search is a scan, at whatever hour it was put: one for each time that it is due. */
 export async function startDefaultScheduledRfp(
-  firing: Parameters<ScheduledScans['startDefaultScheduledRfp']>[0],
+  { workspaceId, playbook, cron, timezone = 'UTC', hookId }: ScheduleFiring,
+  now = new Date(),
 ): Promise<RfpScanAdmission | null> {
-  const { workspaceId, playbookId, playbookName, cron, timezone = 'UTC', hookId, now = new Date() } = firing;
   if (!getProgramFlag(workspaceId, 'programs.unifiedRfpScan')) return null;
-  const scout = installedScouts(workspaceId).find(({ playbookIds }) => playbookIds.includes(playbookId));
+  const scout = installedScouts(workspaceId).find(({ playbookIds }) =>
+    playbookIds.includes(playbook?.id ?? ''),
+  );
   const trigger = getSolutionPack(scout?.packId ?? '')?.playbooks.find(
-    ({ name }) => name === playbookName,
+    ({ name }) => name === playbook?.name,
   )?.trigger;
   if (trigger?.type !== 'schedule') return null;
   const schedule = parseSchedule({ cron, timezone });

@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { scheduledScans } from '#main/contracts/triggeredWork.ts';
 import {
   artifacts,
   feedItems,
@@ -20,7 +19,7 @@ import { startRfpScan } from './admission.ts';
 import { dispatchRfpScan } from './dispatch.ts';
 import { listRfpScanResults } from './results/pages.ts';
 import { latestRfpScanReport } from './results/reports.ts';
-import { rfpScanGroup, stopRfpScan } from './scanGroups.ts';
+import { rfpScanGroup, stopRfpScan, startDefaultScheduledRfp } from './scanGroups.ts';
 import { reductionOfScan } from './scanRows.ts';
 import { endOf, moveDeadline, PATIENCE, reportOf, startScan, useScans, WORKSPACE } from './scans.fixture.ts';
 
@@ -261,16 +260,9 @@ test('a scan that is stopped between two pages keeps its cards, and neither asks
 
 test('the pack’s daily search is one unattended scan for each time that it is due, at any hour', async () => {
   const daily = packPlaybooks(WORKSPACE, 'federal-rfp').find(({ trigger }) => trigger);
+  const firing = { hookId: 'hook', cron: '0 7 * * 1-5', timezone: 'America/Chicago', playbook: daily };
   const fire = (time: string) =>
-    scheduledScans.startDefaultScheduledRfp({
-      workspaceId: WORKSPACE,
-      playbookId: daily?.id ?? '',
-      playbookName: daily?.name ?? '',
-      hookId: 'hook',
-      cron: '0 7 * * 1-5',
-      timezone: 'America/Chicago',
-      now: new Date(`2026-03-02T${time}Z`),
-    });
+    startDefaultScheduledRfp({ workspaceId: WORKSPACE, ...firing }, new Date(`2026-03-02T${time}Z`));
   await expect(fire('13:00:00')).rejects.toThrow('Say what your company sells');
   upsertUserProfile({ workspaceId: WORKSPACE, profileText: 'signs '.repeat(1000) });
   await fire('13:00:00');

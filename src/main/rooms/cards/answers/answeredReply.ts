@@ -1,10 +1,8 @@
 /** A reply whose questions a program's module has asked is written by that module, from the owner's answers. */
-import type { StageOutcome } from '#main/contracts/engine.ts';
 import { timestamp } from '#main/db/index.ts';
-import { readRun } from '#main/engine/index.ts';
+import { readRun, type StageOutcome, registerSerialStages } from '#main/engine/index.ts';
 import { roomInputsOf, type RoomResult } from '#shared/rooms/index.ts';
 import { programModule } from '../../definitions/programModules.ts';
-import { registerSerialStages } from '../../requests/serialStages.ts';
 import { changeCard } from '../store/changeCard.ts';
 import { getRoomRecord } from '../store/records.ts';
 import { canonicalRoomResultBinding } from './binding.ts';

@@ -1,6 +1,5 @@
 import { eq, isNotNull } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
-import type { RoomBackgroundWork } from '#main/contracts/triggeredWork.ts';
 import { getDb, playbooks, programRoomInstances as rooms } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -8,7 +7,6 @@ import type { RoomCheckOutcome } from '#shared/rooms/index.ts';
 import { isFinalRunStatus } from '#shared/schemas/runStatus.ts';
 import { programModule } from '../../definitions/programModules.ts';
 import { listRoomRows } from '../../definitions/roomBinding.ts';
-import { expenseCardHandledByQueue } from '../../requests/caseQueue.ts';
 import { resolveProgramIdForPlaybook } from '../../workspace/crew/playbookPrograms.ts';
 import { lastCheckRun } from './admission.ts';
 import { checkRoomBackground } from './check.ts';
@@ -54,7 +52,7 @@ export function checkHeldRoom(roomId: string): void {
   if (room) runDueCheck(hookId, { ...room, isMadeUp: true }).catch(logFailure(hookId));
 }
 
-function holdCompetingRoomAutomation(workspaceId: string, playbookId: string): boolean {
+export function holdCompetingRoomAutomation(workspaceId: string, playbookId: string): boolean {
   if (isBackgroundManagedWorkflow(workspaceId, playbookId)) return true;
   const programId = resolveProgramIdForPlaybook(workspaceId, playbookId);
   if (!programId) return false;
@@ -71,15 +69,14 @@ function holdCompetingRoomAutomation(workspaceId: string, playbookId: string): b
   return Boolean(run && !isFinalRunStatus(run.status));
 }
 
-export const backgroundWork: RoomBackgroundWork = {
-  isBackgroundManagedWorkflow,
-  holdCompetingRoomAutomation,
-  expenseCardHandledByQueue,
-  startScheduledRoomCheck(workspaceId, hookId) {
-    const room = listRoomRows(workspaceId).find(({ id }) => backgroundHookId(id) === hookId);
-    return room ? runDueCheck(hookId, room) : null;
-  },
-};
+/** Checks the room whose schedule the hook is. Null for every other hook. */
+export function startScheduledRoomCheck(
+  workspaceId: string,
+  hookId: string,
+): Promise<RoomCheckOutcome> | null {
+  const room = listRoomRows(workspaceId).find(({ id }) => backgroundHookId(id) === hookId);
+  return room ? runDueCheck(hookId, room) : null;
+}
 
 /** The owner hears of a lost account before the next check is due. */
 function holdRoomsWithoutSource(): void {

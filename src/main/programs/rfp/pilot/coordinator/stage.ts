@@ -2,9 +2,8 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import type { StageOutcome } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
-import { readRun } from '#main/engine/index.ts';
+import { readRun, type StageOutcome } from '#main/engine/index.ts';
 import { ChannelKnowledgeSnapshotSchema, renderChannelKnowledgeSnapshot } from '#main/knowledge/index.ts';
 import { hashJson } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';

@@ -1,5 +1,4 @@
 import { and, eq } from 'drizzle-orm';
-import type { ReducerExecution } from '#main/contracts/rfpRuns.ts';
 import { getDb, rfpScanCandidates as candidates } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isPublishable, publishRfpCandidate } from '../../discovery/publication/publicationGate.ts';
@@ -11,6 +10,14 @@ import { heartbeatRfpReductionLease, type HeldLease } from './lease.ts';
 const log = createLogger('rfp-reducer');
 
 /** One execution of a reducer's run. */
+export interface ReducerExecution {
+  workspaceId: string;
+  runId: string;
+  signal: AbortSignal;
+  /** Adds to the run's trace. */
+  emit: (event: 'assessment_batch' | 'publication_failed', data: Record<string, unknown>) => void;
+}
+
 export interface Reducer extends Omit<ReducerExecution, 'workspaceId'> {
   scan: ScanRow;
   playbookId: string | null;

@@ -1,5 +1,4 @@
 /** The one run that selects, assesses and publishes what the collectors of a scan have found. */
-import type { RfpRuns } from '#main/contracts/rfpRuns.ts';
 import { getDb } from '#main/db/index.ts';
 import { hashJson } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -32,7 +31,7 @@ import {
   LEASE_MS,
   settleRfpReduction,
 } from './lease.ts';
-import { publishPage, type Reducer } from './publishPage.ts';
+import { publishPage, type Reducer, type ReducerExecution } from './publishPage.ts';
 
 const log = createLogger('rfp-reducer');
 
@@ -44,7 +43,13 @@ function loadScan(workspaceId: string, scanId: string): ScanRow {
   throw new Error('RFP reducer scan profile is not valid');
 }
 
-export const runRfpReducer: RfpRuns['runRfpReducer'] = async ({ workspaceId, runId, signal, emit }) => {
+/** `report` is Markdown; `complete` unless candidates are left unassessed or unpublished. */
+export async function runRfpReducer({
+  workspaceId,
+  runId,
+  signal,
+  emit,
+}: ReducerExecution): Promise<{ report: string; complete: boolean }> {
   const reduction = reductionOfRun(workspaceId, runId);
   const scan = loadScan(workspaceId, reduction?.scanId ?? '');
   // The application ended between the settlement and the run's end.
@@ -70,7 +75,7 @@ export const runRfpReducer: RfpRuns['runRfpReducer'] = async ({ workspaceId, run
   } finally {
     clearInterval(heartbeat);
   }
-};
+}
 
 /** A computer that has slept finds its lease expired. It claims again, unless another has done so. */
 function renew({ lease, signal }: Reducer): void {

@@ -1,14 +1,22 @@
-import { rfpRuns, type ReducerExecution } from '#main/contracts/rfpRuns.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { SILENT_SUMMARY, summarizeRun } from '#main/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import type { EngineContext } from '../EngineContext.ts';
-import { endAsFailed, finishRun, storeCost } from '../loop/finishRun.ts';
-import { openStep, readStepEvents, writeStep } from '../loop/stepRow.ts';
-import type { RunRow } from '../runs.ts';
-import { enterRunning, storedEvents } from './specialRun.ts';
+import {
+  type EngineContext,
+  endAsFailed,
+  finishRun,
+  storeCost,
+  openStep,
+  readStepEvents,
+  writeStep,
+  type RunRow,
+  enterRunning,
+  storedEvents,
+} from '#main/engine/index.ts';
+import { type ReducerExecution } from './publishPage.ts';
+import { runRfpReducer } from './runReducer.ts';
 
 const LEFT_OVER = 'Some of what the search found could not be assessed. The search report says which.';
 
@@ -35,7 +43,7 @@ export async function executeRfpReducer(
     writeStep(stepId, { eventLog: storedEvents(events) });
   };
   try {
-    const { report, complete } = await rfpRuns.runRfpReducer({ workspaceId, runId, signal, emit });
+    const { report, complete } = await runRfpReducer({ workspaceId, runId, signal, emit });
     if (signal.aborted) return;
     writeStep(stepId, { output: { content: report } });
     const [headline = '', , teaser = ''] = report.split('\n');

@@ -1,12 +1,16 @@
-import { expenseRuns } from '#main/contracts/engine.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import type { EngineContext } from '../EngineContext.ts';
-import { tellOthers } from '../loop/finishRun.ts';
-import type { RunRow } from '../runs.ts';
-import { stateMachine } from '../stateMachine.ts';
-import { enterRunning, storedEvents } from './specialRun.ts';
+import {
+  type EngineContext,
+  tellOthers,
+  type RunRow,
+  stateMachine,
+  enterRunning,
+  storedEvents,
+} from '#main/engine/index.ts';
+import { prepareResolvedPilotExpense } from '../posting/prepare.ts';
+import { runExpenseResolution } from './runExpenseResolution.ts';
 
 const log = createLogger('run-loop');
 
@@ -18,7 +22,7 @@ export async function executeExpenseResolution(
   events: AgentEvent[],
 ): Promise<void> {
   enterRunning(run.id);
-  const resolution = await expenseRuns.runExpenseResolution(run.id, signal);
+  const resolution = await runExpenseResolution(run.id, signal);
   // The owner has stopped it; its status stays.
   if (signal.aborted) return;
   const { published, reply, error, costUsd } = resolution;
@@ -38,7 +42,7 @@ export async function executeExpenseResolution(
   );
   eventBus.emit({ type: 'run.completed', runId: run.id, playbookId: run.playbookId, outputs });
   try {
-    await expenseRuns.prepareResolvedPilotExpense(run.id);
+    prepareResolvedPilotExpense(run.id);
   } catch (err) {
     log.warn({ err, runId: run.id }, 'Expense read: preparing the entry failed');
   }

@@ -1,16 +1,20 @@
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
-import { expenseRuns, roomQueue, roomRuns } from '#main/contracts/engine.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { eventBus } from '#main/lib/index.ts';
+import { getRoomRecord, resolveProgramRoomRequestScope, roomQueueEnabled } from '#main/rooms/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { roomWorkBindingSchema } from '#shared/schemas/roomWorkBinding.ts';
-import type { EngineContext } from '../EngineContext.ts';
-import { tellOthers } from '../loop/finishRun.ts';
-import type { RunRow } from '../runs.ts';
-import { stateMachine } from '../stateMachine.ts';
-import { enterRunning, storedEvents } from './specialRun.ts';
+import {
+  type EngineContext,
+  tellOthers,
+  type RunRow,
+  stateMachine,
+  enterRunning,
+  storedEvents,
+} from '#main/engine/index.ts';
+import { submitExpenseAction } from './submit.ts';
 
 const TOOL = 'submit_expense_action';
 
@@ -31,7 +35,7 @@ export async function executeApprovedExpenseCommit(
   const id = generateId();
   events.push({ type: 'tool_call', tool: TOOL, input: {}, id });
   const started = performance.now();
-  const response = await expenseRuns.submitExpenseAction(toolContext(run, scope, signal, events));
+  const response = await submitExpenseAction(toolContext(run, scope, signal, events));
   const isConfirmed = response.status === 'confirmed';
   const durationMs = Math.round(performance.now() - started);
   const outcome = isConfirmed ? 'ok' : 'error';
@@ -68,17 +72,17 @@ function authorise(run: RunRow): RoomScope {
   if (
     !roomId ||
     !roomItemId ||
-    !roomQueue.roomQueueEnabled(roomId) ||
+    !roomQueueEnabled(roomId) ||
     expenseResultId !== roomItemId ||
     typeof expenseActionId !== 'string'
   ) {
     throw new Error('This approved expense run has no valid adopted-room item binding.');
   }
-  const scope = roomRuns.resolveProgramRoomRequestScope(workspaceId, run.id);
+  const scope = resolveProgramRoomRequestScope(workspaceId, run.id);
   if (scope?.roomId !== roomId || scope.programId !== roomProgramId) {
     throw new Error('This approved expense run has no durable room authority.');
   }
-  const { result } = roomRuns.getRoomRecord(workspaceId, scope.programId, roomItemId);
+  const { result } = getRoomRecord(workspaceId, scope.programId, roomItemId);
   const action = result.expenseCandidate?.action;
   if (
     action?.id !== expenseActionId ||
