@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { AgentRuntime } from '#main/contracts/agents.ts';
 import type { ExecutionEngine, RunProgressListener } from '#main/contracts/engine.ts';
+import { bindAll, type BoundTo } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { runChannel } from '#shared/schemas/agentEvent.ts';
 import { approveStep } from './answers/approveStep.ts';
@@ -56,15 +57,6 @@ const operations = {
   autoResumeInterrupted,
 };
 
-type Bound<Operations> = {
-  [Name in keyof Operations]: Operations[Name] extends (
-    context: EngineContext,
-    ...args: infer Args
-  ) => infer Result
-    ? (...args: Args) => Result
-    : never;
-};
-
 export interface EngineOptions {
   /** For work that one agent hands to another: it runs on an agent runtime of its own. */
   createRuntime: () => AgentRuntime;
@@ -73,7 +65,7 @@ export interface EngineOptions {
 }
 
 export type RecoverableEngine = ExecutionEngine &
-  Bound<Pick<typeof operations, 'recoverQueuedRuns' | 'autoResumeInterrupted'>>;
+  BoundTo<EngineContext, Pick<typeof operations, 'recoverQueuedRuns' | 'autoResumeInterrupted'>>;
 
 export function createExecutionEngine({
   createRuntime,
@@ -82,15 +74,9 @@ export function createExecutionEngine({
 }: EngineOptions): RecoverableEngine {
   const progress = new EventEmitter().setMaxListeners(0);
   const registers = createRegisters(processId);
-  const bound = Object.fromEntries(
-    Object.entries(operations).map(([name, operation]) => [
-      name,
-      (...args: unknown[]) => (operation as (...all: unknown[]) => unknown)(context, ...args),
-    ]),
-  ) as Bound<typeof operations>;
-
+  const context = { registers, clock } as EngineContext;
   const engine: RecoverableEngine = {
-    ...bound,
+    ...bindAll(context, operations),
     prepareRun,
     get queueDepth() {
       return queueDepth();
@@ -109,6 +95,6 @@ export function createExecutionEngine({
     executeDelegatedAgentTask: (task, signal, parentAttempt) =>
       executeDelegatedAgentTask(createRuntime, task, signal, parentAttempt),
   };
-  const context: EngineContext = { registers, clock, engine };
+  Object.assign(context, { engine });
   return engine;
 }

@@ -48,3 +48,4 @@ export {
 export { fileTypeOf, isTextExtractable, withOccurrences } from './mail/attachments.ts';
 export { formatSize } from './mail/attachments.ts';
 export { usageScope, type UsageAttribution } from './events/EventBus.ts';
+export { bindAll, type BoundTo } from './bindAll.ts';
