@@ -5,6 +5,7 @@ import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
 import { defineConfig } from 'vitest/config';
 import { quietSwitches } from './src/main/platform/window/browserSwitches.ts';
+import { APPLICATION_PATIENCE_MS, patience } from './tests/support/patience.ts';
 
 /** Tests that replace modules, load them anew or spy on their exports. */
 const CHANGES_MODULES =
@@ -30,12 +31,16 @@ const sharing = testFiles.filter(
     !NEEDS_OWN_PROCESS.test(readFileSync(file, 'utf8')),
 );
 
+const waiting = (patienceMs: number) => ({
+  testTimeout: Math.max(2 * patienceMs, 60_000),
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: patienceMs } },
+  provide: { patienceMs },
+});
+
 const inNode = {
   environment: 'node',
-  // Generous: the real work of these tests is much shorter, but machines are busy.
-  testTimeout: 180_000,
-  expect: { poll: { timeout: 90_000 } },
-  hookTimeout: 180_000,
+  ...waiting(patience(10_000)),
   // Each test file has a process of its own, which would compile over a thousand modules again.
   env: { NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache/compiled') },
 };
@@ -54,8 +59,17 @@ export default defineConfig({
         test: {
           ...asTheyStand,
           name: 'node',
-          include: ['{src,tests,scripts}/**/*.test.ts'],
+          include: ['{src,scripts}/**/*.test.ts'],
           exclude: [...needVite, ...sharing],
+        },
+      },
+      {
+        test: {
+          ...asTheyStand,
+          ...waiting(APPLICATION_PATIENCE_MS),
+          name: 'whole application',
+          include: ['tests/**/*.test.ts'],
+          exclude: needVite,
         },
       },
       { test: { ...asTheyStand, name: 'node, shared', include: sharing, isolate: false } },
@@ -127,8 +141,7 @@ export default defineConfig({
           name: 'window',
           include: ['src/renderer/**/*.test.tsx'],
           setupFiles: ['tests/support/setupWindow.ts'],
-          testTimeout: 180_000,
-          expect: { poll: { timeout: 90_000 } },
+          ...waiting(patience(10_000)),
           browser: {
             enabled: true,
             headless: true,

@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ensureBrowser, findBrowsers } from './browser.js';
 import { lastChange } from './builds.js';
 import { startEarlyBrowser } from './earlyBrowser.js';
-import { isBroken, table } from './jobs/bench.js';
+import { compare, isBroken, table } from './jobs/bench.js';
 import { summarise } from './jobs/test.js';
 import { openKeychain } from './keychain.js';
 import { rememberBrowser } from '../src/main/platform/window/rememberedBrowser.js';
@@ -174,6 +174,15 @@ test('a figure breaks its limit only beyond what chance explains', () => {
   expect(table([row, { name: 'size', value: 1.2345, unit: 'MB' }])).toBe(
     'start   110 ms  limit 100 ms\nsize   1.23 MB',
   );
+});
+
+test('a figure that has got worse is named until it is mended', () => {
+  const measured = (value: number) => [{ name: 'start', value, unit: 'ms' }];
+  const first = compare(measured(100), {});
+  const slow = compare(measured(150), first.figures);
+  expect([first.worse, slow.worse]).toEqual([[], ['start: 150 ms, was 100']]);
+  expect(compare(measured(150), slow.figures).worse).toEqual(slow.worse);
+  expect(compare(measured(110), slow.figures)).toEqual({ worse: [], figures: { start: 110 } });
 });
 
 const hasKeychainTools = process.platform === 'linux' && Boolean(findOnPath('gnome-keyring-daemon'));

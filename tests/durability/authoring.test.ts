@@ -9,7 +9,7 @@ import { GmailStandIn } from '#tests/support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { FOLDER_SUMMARY_WORDS } from '#tests/support/standIns/offline/planner.ts';
 import type { Answer, Call, Commands } from './authoringProcess.ts';
-import { PATIENCE_MS, preloadWorkers, ready } from './processes.ts';
+import { preloadWorkers, ready } from './processes.ts';
 
 const LIVES = 5;
 const FRIDAY = Date.parse('2027-01-01T09:00:00Z');
@@ -17,8 +17,7 @@ const MONDAY_AT_EIGHT = Date.parse('2027-01-04T08:00:00Z');
 const HOUR_MS = 3_600_000;
 const workspaceId = 'default';
 
-const until = <Result>(check: () => Promise<Result>) =>
-  vi.waitFor(check, { timeout: PATIENCE_MS, interval: 50 });
+const until = <Result>(check: () => Promise<Result>) => vi.waitFor(check, { interval: 50 });
 
 /** Starts Tavrin in the process. Its procedures are called as if they were here. */
 async function startIn(worker: ChildProcess, now: number) {

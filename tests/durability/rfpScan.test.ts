@@ -36,7 +36,7 @@ it(
     }
     const cards = () => rows(`SELECT * FROM feed_items WHERE record_type = 'rfp_opportunity'`);
     const until = (query: string, expected: object[]) =>
-      vi.waitFor(() => expect(rows(query)).toEqual(expected), { timeout: PATIENCE_MS, interval: 100 });
+      vi.waitFor(() => expect(rows(query)).toEqual(expected), { interval: 100 });
 
     const secondPage = Promise.withResolvers<void>();
     let holdsSecondPage = true;

@@ -13,7 +13,6 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 
 /** Its planner sends broken JSON, a wrong field and an invented tool, and names a folder that is not there. */
 const WORDS = `${FOLDER_SUMMARY_WORDS}, on a bad day`;
-const patiently = { timeout: 90_000 };
 
 const gmail = new GmailStandIn();
 let models: ModelStandIns;
@@ -42,7 +41,7 @@ afterAll(async () => {
 });
 
 const see = (text: string) =>
-  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
+  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText)).toContain(text);
 const control = (role: string, name: string) =>
   app.page.locator(`::-p-aria([name=${JSON.stringify(name)}][role="${role}"])`);
 const press = (name: string, role = 'button') => control(role, name).click();
@@ -84,15 +83,15 @@ test(
     await see("This is what you'll get");
     await see('Tested clean — nothing was sent or changed.');
     await expect
-      .poll(() => getDb().select().from(authoringSessions).get()?.chainRehearsalStatus, patiently)
+      .poll(() => getDb().select().from(authoringSessions).get()?.chainRehearsalStatus)
       .toBe('passed');
     await expectAccessible(app.page);
     // Neither the build nor a step's test has left the chat looking busy.
     await expect
-      .poll(() => app.page.$eval('form[aria-label=Message]', ({ textContent }) => textContent), patiently)
+      .poll(() => app.page.$eval('form[aria-label=Message]', ({ textContent }) => textContent))
       .not.toContain('Stop');
     await press('Save & schedule');
-    await expect.poll(() => app.page.url(), patiently).not.toContain('/new');
+    await expect.poll(() => app.page.url()).not.toContain('/new');
 
     const saved = getDb()
       .select()
@@ -126,7 +125,7 @@ test(
     expect(gmail.mailbox.sent).toEqual([]);
     reachMondayAtEight();
     const scheduled = () => runs().filter(({ triggerKind }) => triggerKind === 'schedule');
-    await expect.poll(scheduled, patiently).toMatchObject([{ status: 'completed' }]);
+    await expect.poll(scheduled).toMatchObject([{ status: 'completed' }]);
     expect(gmail.mailbox.sent).toHaveLength(1);
     expect(JSON.stringify(gmail.mailbox.sent)).toMatch(/owner@example\.com.*invoice-1042\.txt/);
   },

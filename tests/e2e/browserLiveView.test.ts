@@ -29,9 +29,8 @@ afterAll(async () => {
   await shop.stop();
 });
 
-const PATIENT = { timeout: 40_000 };
 const see = (text: string) =>
-  expect.poll(() => app.page.$eval('body', (body) => body.textContent), PATIENT).toContain(text);
+  expect.poll(() => app.page.$eval('body', (body) => body.textContent)).toContain(text);
 const press = (name: string) => app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 
 /** Clicks a point of the agent's page in its picture. */
@@ -96,7 +95,7 @@ test('the owner signs in for the agent, and later takes the page over, types and
   await keyboard.press('Tab');
   await keyboard.type('toner');
   await keyboard.press('Enter');
-  await expect.poll(() => browserSession.shownState()?.pageUrl, PATIENT).toBe(`${shop.url}/catalog?q=toner`);
+  await expect.poll(() => browserSession.shownState()?.pageUrl).toBe(`${shop.url}/catalog?q=toner`);
   await keyboard.press('Escape');
   await keyboard.press('Enter');
   await see('Take control');
@@ -107,7 +106,7 @@ test('the owner signs in for the agent, and later takes the page over, types and
   const dockWidth = () => page.$eval('aside:has(canvas)', (dock) => dock.offsetWidth);
   const before = await dockWidth();
   await edge!.press('ArrowRight');
-  await expect.poll(dockWidth, PATIENT).toBe(before - 32);
+  await expect.poll(dockWidth).toBe(before - 32);
   await expectAccessible(page);
   await press('Close the live view');
   await page.waitForSelector('canvas', { hidden: true });

@@ -29,7 +29,7 @@ afterAll(async () => {
 const shown = () => app.page.$eval('body', ({ textContent }) => textContent);
 
 async function approve(title: string, button: string): Promise<void> {
-  await expect.poll(shown, { timeout: 40_000 }).toContain(title);
+  await expect.poll(shown).toContain(title);
   expect(shop.orders).toEqual([]);
   await app.page.locator(`::-p-aria([name="${button}"][role="button"])`).click();
 }
@@ -47,7 +47,7 @@ test('an agent orders in the shop with a saved password, and the owner approves 
   await approve('Type into "Email"', 'Type');
   await approve('Type into "Quantity"', 'Type');
   await approve('Click "Place order"', 'Click');
-  await expect.poll(shown, { timeout: 40_000 }).toContain('I ordered two toners and downloaded the receipt.');
+  await expect.poll(shown).toContain('I ordered two toners and downloaded the receipt.');
 
   expect(shop.orders).toHaveLength(1);
   expect((await shown()) + JSON.stringify(models.requests)).not.toMatch(/t0p.{1,24}secret/);

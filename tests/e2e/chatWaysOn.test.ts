@@ -29,7 +29,7 @@ afterAll(async () => {
 
 const CHATS = 'aside[aria-label=Chats]';
 const textOf = (selector: string) => app.page.$eval(selector, (element) => element.textContent);
-const soon = (selector: string) => expect.poll(() => textOf(selector), { timeout: 20_000 });
+const soon = (selector: string) => expect.poll(() => textOf(selector));
 const see = (text: string) => soon('[role=log]').toContain(text);
 const press = (name: string) => app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 const isIdle = () => soon('main').not.toMatch(/Stop(?!ped)/);

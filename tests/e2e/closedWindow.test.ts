@@ -15,10 +15,8 @@ import { startModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 import { testApp } from '#tests/support/testApp.ts';
 
 const SCHEDULE = { cron: '* * * * * *' };
-const patience = { timeout: 90_000, interval: 100 };
 
-const untilNothingRuns = (dataDir: string) =>
-  vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]), patience);
+const untilNothingRuns = (dataDir: string) => vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]));
 
 test('a schedule fires while the window is closed, and the next start shows what came of it', async () => {
   const models = await startModelStandIns({ answer: () => ['All orders are packed.'] });
@@ -53,13 +51,12 @@ test('a schedule fires while the window is closed, and the next start shows what
   scheduler.reload();
   const procedures = appRouter.createCaller({});
   const outcome = { id: 'often', lastTickOutcome: 'no_change' };
-  await vi.waitFor(
-    async () => expect(await procedures.hooks.list({ workspaceId: 'default' })).toMatchObject([outcome]),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await procedures.hooks.list({ workspaceId: 'default' })).toMatchObject([outcome]),
   );
 
   expect((await startProcess('main', dataDir).ended).end).toBe(0);
-  await vi.waitFor(() => expect(tavrin.window()).not.toBeNull(), patience);
+  await vi.waitFor(() => expect(tavrin.window()).not.toBeNull());
   const reopened = await puppeteerPage(tavrin.window()!);
   const shown = await callFromPage(reopened, 'query', 'hooks.list', { workspaceId: 'default' });
   expect(shown).toMatchObject([outcome]);
@@ -90,7 +87,7 @@ test('closing the window ends the process, unless there is a schedule', async ()
   await vi.waitFor(() => {
     expect(sqlite.prepare('SELECT last_triggered_at FROM hooks').pluck().get()).not.toBeNull();
     expect(processesOf(dataDir)).toHaveLength(1);
-  }, patience);
+  });
   tavrin.kill('SIGTERM');
   expect(await tavrin.ended).toMatchObject({ end: 0, stderr: '' });
 });

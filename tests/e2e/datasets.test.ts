@@ -26,7 +26,7 @@ const chat = () => app.page.$eval('[role=log]', ({ textContent }) => textContent
 test('an agent imports a CSV of 100,000 rows and answers from it, and the owner keeps or drops the dataset', async () => {
   await app.page.locator('textarea[aria-label="What should get done?"]').fill('dataset');
   await app.page.keyboard.press('Enter');
-  await expect.poll(chat, { timeout: 50_000 }).toContain('North: 1,206,250.00 from 25,000 orders');
+  await expect.poll(chat).toContain('North: 1,206,250.00 from 25,000 orders');
   expect(await chat()).toContain('West: 1,281,250.00 from 25,000 orders');
 
   const { datasets } = appRouter.createCaller({});

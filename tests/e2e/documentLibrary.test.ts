@@ -22,7 +22,6 @@ beforeAll(async () => {
 
 afterAll(() => app.stop());
 
-const patiently = { timeout: 15_000 };
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
@@ -57,9 +56,7 @@ test('documents are renamed, filed, opened side by side, saved on closing and de
   await press('More actions for Bakery quote');
   await press('Move to folder', 'menuitem');
   await press('Clients', 'menuitemradio');
-  await expect
-    .poll(() => getArtifact(quote), patiently)
-    .toMatchObject({ name: 'Bakery quote', folder: 'Clients' });
+  await expect.poll(() => getArtifact(quote)).toMatchObject({ name: 'Bakery quote', folder: 'Clients' });
   await expectAccessible(page);
 
   await press('Bakery quote, Document, You');
@@ -75,7 +72,7 @@ test('documents are renamed, filed, opened side by side, saved on closing and de
   // Its page is not the one that is shown, and has to be for the save.
   await press('Close Bakery quote');
   await press('Save and close');
-  await expect.poll(shownTabs, patiently).toEqual(['Install plan']);
+  await expect.poll(shownTabs).toEqual(['Install plan']);
   expect(markdownOf(getArtifact(quote)!.content, 'blocknote')).toContain('Sixteen letters of brass');
 
   await typeAfter('On Friday', ' or never');
@@ -115,7 +112,7 @@ test('of dropped files, those that can be read come in and open', async () => {
     });
   }
   await see('Unsupported file type: .txt');
-  await expect.poll(shownTabs, patiently).toEqual(['Offer.Final']);
+  await expect.poll(shownTabs).toEqual(['Offer.Final']);
   expect(await listArtifacts(workspaceId)).toMatchObject([{ name: 'Offer.Final', fileFormat: 'html' }]);
   await press('Reveal');
   await page.waitForSelector('.bg-selected [aria-label^="Offer.Final, HTML"]');

@@ -32,7 +32,6 @@ afterAll(async () => {
   await models.stop();
 });
 
-const patiently = { timeout: 15_000 };
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
@@ -75,7 +74,7 @@ test('what the owner types outlasts a reload, an agent and a rewrite', async () 
   await typeAfter('polished', ' by hand');
   await expectAccessible(page);
   await press('Keep my version');
-  await expect.poll(() => storedText(id), patiently).toContain('letters, polished by hand');
+  await expect.poll(() => storedText(id)).toContain('letters, polished by hand');
 
   await typeAfter('by hand', ' twice');
   await press('Ask AI');
@@ -109,7 +108,7 @@ test('what the owner types outlasts a reload, an agent and a rewrite', async () 
   await press('Add tag');
   await page.locator('::-p-aria(New tag)').fill(' shopfront ');
   await page.keyboard.press('Enter');
-  await expect.poll(() => requireArtifact(id).tags, patiently).toEqual(['shopfront']);
+  await expect.poll(() => requireArtifact(id).tags).toEqual(['shopfront']);
 
   await press('Ask AI');
   await press('Transform with a prompt…', 'menuitem');

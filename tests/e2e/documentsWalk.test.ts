@@ -73,7 +73,7 @@ async function exported(format: string): Promise<Buffer> {
   const file = `${opened().name}.${format}`;
   await press('Export');
   await app.page.locator(`[role=menuitem]::-p-text(".${format}")`).click();
-  await expect.poll(() => existsSync(join(app.dataDir, file)), { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(app.dataDir, file))).toBe(true);
   await app.page.waitForSelector('button[aria-busy]', { hidden: true });
   return readFileSync(join(app.dataDir, file));
 }

@@ -15,7 +15,6 @@ import { startQuickbooksStandIn } from '../support/standIns/quickbooksStandIn.ts
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 const workspaceId = 'default';
-const patiently = { timeout: 45_000 };
 const gmail = new GmailStandIn();
 const quickbooks = await startQuickbooksStandIn();
 const { books } = quickbooks;
@@ -30,7 +29,6 @@ beforeAll(async () => {
   app = await testApp({ env: { ...models.env, ...gmail.env, ...quickbooks.env, TAVRIN_OFFLINE: '1' } });
   await app.signIn();
   await app.page.setViewport({ width: 1400, height: 900 });
-  app.page.setDefaultTimeout(patiently.timeout);
   await connectOffline(app.dataDir);
 });
 
@@ -46,7 +44,7 @@ const ASKING = '[role=alertdialog]';
 const go = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
 const textOf = (where: string) =>
   app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n'));
-const see = (text: string, where = WALL) => expect.poll(() => textOf(where), patiently).toContain(text);
+const see = (text: string, where = WALL) => expect.poll(() => textOf(where)).toContain(text);
 const press = (text: string, within = WALL, count = 1) =>
   app.page.locator(`${within} button:enabled::-p-text(${text})`).click({ count });
 
@@ -100,7 +98,7 @@ describe('receipts on their way into the books', { timeout: 180_000 }, () => {
     await go(`/programs/${room}?wall=channels`);
     await press('Create address');
     await app.page.locator('::-p-aria([name="Take in email"][role="switch"])').click();
-    await expect.poll(() => textOf(WALL), patiently).toMatch(/Checked|Not checked yet/);
+    await expect.poll(() => textOf(WALL)).toMatch(/Checked|Not checked yet/);
     await go(`/programs/${room}?panel=direvi`);
     await app.page.locator('::-p-aria([name="Process expenses automatically"][role="switch"])').click();
     await see('0 unresolved cards are tracked now.', ASKING);
@@ -156,7 +154,7 @@ describe('receipts on their way into the books', { timeout: 180_000 }, () => {
     await app.page.locator(`${WALL} a::-p-text(Open Connections)`).click();
     vi.stubEnv('QUICKBOOKS_OAUTH_REDIRECT_URL', REDIRECT);
     await app.page.locator('[aria-label="Reconnect QuickBooks"]').click();
-    await expect.poll(() => app.opened.at(-1), patiently).toContain('/authorize?');
+    await expect.poll(() => app.opened.at(-1)).toContain('/authorize?');
     await signInThroughOwnPage(app.opened.at(-1)!);
 
     await openCard(id);

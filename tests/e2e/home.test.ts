@@ -65,7 +65,7 @@ afterAll(async () => {
 });
 
 const LIST = '[data-tour=briefings]';
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 60_000 });
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read);
 const textOf = (where: string) =>
   app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n'));
 const see = (text: string, where = LIST) => eventually(() => textOf(where)).toContain(text);

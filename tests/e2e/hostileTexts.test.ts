@@ -173,7 +173,7 @@ function refuseRuns() {
 
 const call = (type: 'query' | 'mutation', path: string, input?: unknown) =>
   callFromPage(app.page, type, path, input) as Promise<{ id: string }>;
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 90_000 });
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read);
 
 /** One message of a new chat, to its answer. */
 async function ask(content: string, more: object = {}) {

@@ -41,7 +41,7 @@ afterAll(async () => {
 const WALL = 'aside[aria-label=Wall]';
 const REPLY = 'textarea[aria-label=Reply]';
 const sender = (name: string) => `${WALL} article[aria-label="${name}"]`;
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 120_000 });
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read);
 const textOf = (where = WALL) =>
   app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n'));
 const see = (text: string, where = WALL) => eventually(() => textOf(where)).toContain(text);

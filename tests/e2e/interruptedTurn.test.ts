@@ -26,8 +26,7 @@ test('turns that died with their process are answered at the next start', { time
     'How many signs are ordered?',
     expect.stringMatching(/^This reply was interrupted by an app restart/),
   ]);
-  await vi.waitFor(
-    async () => expect(await said(planning)).toEqual(['Count the signs every week', 'Every Monday.']),
-    { timeout: 20_000 },
+  await vi.waitFor(async () =>
+    expect(await said(planning)).toEqual(['Count the signs every week', 'Every Monday.']),
   );
 });

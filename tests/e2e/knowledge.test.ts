@@ -14,7 +14,6 @@ const FACT = 'Our supplier for vinyl is Nordfolie.';
 const QUESTION = 'Who is our supplier for vinyl?';
 const OTHER_FACT = 'Our accountant is Mara Lind.';
 const UNDER_A_REPLY = 'footer button[aria-haspopup="menu"]';
-const PATIENTLY = { timeout: 20_000 };
 
 let models: ModelStandIns;
 let app: TestApp;
@@ -60,13 +59,12 @@ const lastPrompt = () => JSON.stringify(models.requests.findLast(({ tools }) => 
 
 async function replyIn(sessionId: string) {
   const find = async () => (await chat.getMessages({ sessionId })).find(({ role }) => role === 'assistant');
-  await expect.poll(find, PATIENTLY).toBeDefined();
+  await expect.poll(find).toBeDefined();
   return (await find())!;
 }
 
 const remembered = new Set<string>();
-const isRemembered = (sessionId: string) =>
-  expect.poll(() => remembered.has(sessionId), PATIENTLY).toBe(true);
+const isRemembered = (sessionId: string) => expect.poll(() => remembered.has(sessionId)).toBe(true);
 
 /** Types the first message of a new chat, and waits until the chat has been remembered. */
 async function sayInNewChat(text: string) {
@@ -80,7 +78,7 @@ async function sayInNewChat(text: string) {
   }
   await page.locator('textarea').fill(text);
   await page.keyboard.press('Enter');
-  await expect.poll(find, PATIENTLY).toBeDefined();
+  await expect.poll(find).toBeDefined();
   const { id } = (await find())!;
   await isRemembered(id);
   await page.waitForSelector(UNDER_A_REPLY);
@@ -96,7 +94,7 @@ async function sayIn(place: { workspaceId: string; incognito?: boolean }, conten
 test('a fact told in one chat is used in the next, and is gone from memory and graph once forgotten', async () => {
   const told = await sayInNewChat(FACT);
   await sayInNewChat(OTHER_FACT);
-  await expect.poll(() => placesOf('Nordfolie'), PATIENTLY).toContain('knowledge_claims');
+  await expect.poll(() => placesOf('Nordfolie')).toContain('knowledge_claims');
 
   await sayInNewChat(QUESTION);
   expect(lastPrompt()).toContain(FACT);
@@ -106,7 +104,7 @@ test('a fact told in one chat is used in the next, and is gone from memory and g
   upsertUserProfile({ ...workspace, profileText: 'We make signs.' });
   await knowledge.buildGraph(workspace);
   await expect
-    .poll(() => placesOf('Nordfolie'), PATIENTLY)
+    .poll(() => placesOf('Nordfolie'))
     .toEqual(expect.arrayContaining(['memory_items', 'knowledge_entities', 'workspace_settings']));
 
   await callFromPage(app.page, 'mutation', 'memory.forgetByMessage', { assistantMessageId: told.id });
@@ -138,7 +136,7 @@ test.each([
       await isRemembered(reply.sessionId);
       replies.push(reply);
     }
-    await expect.poll(() => placesOf(name), PATIENTLY).toContain('knowledge_claims');
+    await expect.poll(() => placesOf(name)).toContain('knowledge_claims');
     await memory.forgetByMessage({ assistantMessageId: replies[place]!.id });
     await knowledge.buildGraph(workspace);
     expect(placesOf(name)).toEqual([]);
@@ -150,7 +148,7 @@ test('an incognito chat leaves nothing, and what a workspace knows stays in it',
   await sayIn({ ...workspace, incognito: true }, 'Our lawyer is Quentin Marsh.');
   await sayIn(workspace, 'Our printer for banners is Hallgren.');
   await expect
-    .poll(() => placesOf('Hallgren'), PATIENTLY)
+    .poll(() => placesOf('Hallgren'))
     .toEqual(expect.arrayContaining(['memory_items', 'knowledge_claims']));
   await memoryDistiller.distillWorkspace(DEFAULT_WORKSPACE_ID);
   await knowledge.buildGraph(workspace);

@@ -36,7 +36,6 @@ afterAll(async () => {
   rmSync(files, { recursive: true });
 });
 
-const patiently = { timeout: 90_000 };
 const named = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
 const press = (name: string, role = 'button') => named(name, role).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
@@ -64,14 +63,14 @@ test('a doc is written in a new folder, and no key is lost by leaving at once', 
   await see('Saved');
   await app.page.keyboard.type('Dana pays.');
   await app.page.locator('::-p-text(All documents)').click();
-  await expect.poll(() => storedText('Brackenmoor Dental'), patiently).toMatch(/practices\.".*"Dana pays\./);
+  await expect.poll(() => storedText('Brackenmoor Dental')).toMatch(/practices\.".*"Dana pays\./);
 
   await row('Brackenmoor Dental').click();
   await press('Always', 'radio');
   await press('Applies to', 'combobox');
   await press('All rooms', 'option');
   await expect
-    .poll(() => listed('Brackenmoor Dental'), patiently)
+    .poll(() => listed('Brackenmoor Dental'))
     .toMatchObject({ activationMode: 'always', applicability: { scopeKey: '*', usage: 'context' } });
   await expectAccessible(app.page);
 
@@ -98,7 +97,7 @@ test('files are added, and those that cannot be are named', async () => {
 
   await press('Delete');
   await app.page.locator('[role=alertdialog] button').click();
-  await expect.poll(() => listed('Prices'), patiently).toBeUndefined();
+  await expect.poll(() => listed('Prices')).toBeUndefined();
 });
 
 test('a folder is connected, edited, paused and disconnected', async () => {
@@ -133,13 +132,13 @@ test('a drafted skill is stored, edited and paused', async () => {
   await named('What should it say?', 'textbox').fill('How to quote a sign');
   await press('Draft it');
   const skill = () => listSkills(workspaceId).find(({ name }) => name === 'Quoting');
-  await expect.poll(skill, patiently).toBeDefined();
+  await expect.poll(skill).toBeDefined();
 
   await open(`/knowledge?view=docs&doc=${skill()?.id}`);
   await type('Twice.');
   await press('Paused', 'radio');
   await expect
-    .poll(skill, patiently)
+    .poll(skill)
     .toMatchObject({ active: false, instructions: expect.stringContaining('Twice.') as string });
 });
 
@@ -159,6 +158,6 @@ test('an agent edits the open doc from the chat beside it, and typing goes on fr
   await app.page.locator('.bn-inline-content::-p-text(Closed on Sunday)').click();
   await app.page.keyboard.press('End');
   await app.page.keyboard.type('s');
-  await expect.poll(() => storedText('Hours'), patiently).toMatch(/Closed on Sundays.*Open on Monday/);
+  await expect.poll(() => storedText('Hours')).toMatch(/Closed on Sundays.*Open on Monday/);
   await expectAccessible(app.page);
 });

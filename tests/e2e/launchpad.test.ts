@@ -38,7 +38,5 @@ test('a suggestion begins a question, and its turn is pointed to the document th
     models.requests.find(
       ({ prompt, tools }) => tools.length > 0 && prompt.includes('Search my workspace for the guarantee'),
     );
-  await expect
-    .poll(() => JSON.stringify(turn()?.body ?? ''), { timeout: 20_000 })
-    .toContain('covered for 3 years');
+  await expect.poll(() => JSON.stringify(turn()?.body ?? '')).toContain('covered for 3 years');
 });

@@ -249,7 +249,7 @@ test('no secret stands anywhere in a form that can be read', { timeout: 240_000 
   const content = `The password of the portal is ${TYPED.chat}. ${TASK}`;
   await call('mutation', 'chat.sendMessage', { sessionId, workspaceId, content });
   const said = async () => JSON.stringify(await call('query', 'chat.getMessages', { sessionId }));
-  await vi.waitFor(async () => expect(await said()).toContain('I heard'), { timeout: 60_000, interval: 200 });
+  await vi.waitFor(async () => expect(await said()).toContain('I heard'), { interval: 200 });
 
   await call('mutation', 'runs.start', { playbookId: 'walk', workspaceId });
   const runs = () => getDb().select().from(workflowRuns).all();

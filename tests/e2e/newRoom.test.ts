@@ -8,7 +8,6 @@ import { startModelStandIns, type ModelStandIns } from '../support/standIns/mode
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 const workspaceId = 'default';
-const patiently = { timeout: 20_000 };
 let models: ModelStandIns;
 let app: TestApp;
 
@@ -17,7 +16,6 @@ beforeAll(async () => {
   app = await testApp({ env: models.env });
   storeApiKey('anthropic', 'stand-in-key');
   await app.signIn();
-  app.page.setDefaultTimeout(patiently.timeout);
 });
 
 afterAll(async () => {
@@ -49,9 +47,7 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await see('before it can run', '[aria-label="Finish setup"]');
   await expectAccessible(page);
   // The focus has gone on to the next step, so that a second Enter installs nothing again.
-  await expect
-    .poll(() => page.evaluate(() => document.activeElement?.textContent), patiently)
-    .toBe('Open room');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Open room');
   await page.keyboard.press('Enter');
   expect(await openedRoom()).toBe('stock-watch');
 
@@ -86,7 +82,7 @@ test('rooms are made from a sentence, from a reviewed plan and from a pack, and 
   await page.locator('nav a::-p-text(Quotes), nav a ::-p-text(Quotes)').hover();
   await page.locator('nav [aria-label="Quotes options"]').click();
   await press('Pause room', '[role=menu]');
-  await expect.poll(() => getProgramCharter(workspaceId, programId)?.pausedAt, patiently).toBeTruthy();
+  await expect.poll(() => getProgramCharter(workspaceId, programId)?.pausedAt).toBeTruthy();
   await press('Rooms', 'nav a');
   await see('#stock-watch', 'main');
   await expectAccessible(page);

@@ -33,9 +33,8 @@ afterAll(async () => {
   rmSync(notes, { recursive: true });
 });
 
-const patiently = { timeout: 90_000 };
 const see = (text: string) =>
-  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
+  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText)).toContain(text);
 const control = (role: string, name: string) =>
   app.page.locator(`::-p-aria([name=${JSON.stringify(name)}][role="${role}"])`);
 const press = (name: string, role = 'button') => control(role, name).click();
@@ -74,7 +73,7 @@ test('a new owner gets a kit of their own, and sees it run', { timeout: 300_000 
   await control('textbox', 'Agent name').fill('Odile');
   await press('Set up my kit');
   await see('Your first run');
-  await expect.poll(() => runs().map(({ status }) => status), patiently).toEqual(['completed']);
+  await expect.poll(() => runs().map(({ status }) => status)).toEqual(['completed']);
   await reach('Open the run');
 
   const { name, defaultAgentId } = getDb()
@@ -119,7 +118,7 @@ test('onboarding is run again for a ready-made program, which waits for what it 
   await app.page.locator('::-p-text(Run daily)').click();
   await see('runs on its schedule');
   await see('All is done.');
-  await expect.poll(() => runs().map(({ status }) => status), patiently).toEqual(['completed', 'completed']);
+  await expect.poll(() => runs().map(({ status }) => status)).toEqual(['completed', 'completed']);
 });
 
 test("the advanced wizard sets up a role's preset", { timeout: 300_000 }, async () => {

@@ -25,7 +25,6 @@ const everything = createRequire(import.meta.url).resolve(
 );
 
 /** The first document of a run loads the text converter, which takes long on a busy machine. */
-const patiently = { timeout: 90_000 };
 
 let models: ModelStandIns;
 let finnhub: Awaited<ReturnType<typeof startFinnhubStandIn>>;
@@ -47,7 +46,6 @@ beforeAll(async () => {
       showItemInFolder: async (path) => void (revealed = path),
     },
   });
-  app.page.setDefaultTimeout(patiently.timeout);
   await app.signIn();
   // The system's own box, which asks before a program is started.
   provide(ownerQuestions, { confirm: async () => true });
@@ -59,7 +57,7 @@ afterAll(async () => {
 });
 
 const see = (text: string) =>
-  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
+  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText)).toContain(text);
 const control = (name: string, role: string) =>
   app.page.locator(`::-p-aria([name=${JSON.stringify(name)}][role="${role}"])`);
 /** By keyboard: toasts lie over some of the buttons, and stay for as long as the pointer is on them. */
@@ -103,7 +101,7 @@ async function goThroughOnboarding() {
   await next('does this look right?');
   await press('Looks right — save profile');
   await press('Set up my kit');
-  await expect.poll(statuses, patiently).toEqual(['completed']);
+  await expect.poll(statuses).toEqual(['completed']);
   await press('Open the workflow');
 }
 

@@ -97,7 +97,7 @@ test('a playbook and its agent go to another workspace as a plugin, and the acti
   await open('/settings?section=activity_log');
   await page.locator('#retention:enabled').click();
   await press('2 years', 'option');
-  await expect.poll(() => getAuditRetentionDays(other.id), { timeout: 10_000 }).toBe(730);
+  await expect.poll(() => getAuditRetentionDays(other.id)).toBe(730);
   await press('Export');
   await see('Integrity verified. Revealed in your file manager.');
   expect(existsSync(join(revealed, 'manifest.json'))).toBe(true);

@@ -66,7 +66,7 @@ afterAll(async () => {
 
 const WALL = 'aside[aria-label=Wall]';
 const section = (title: string) => `${WALL} section[aria-label="${title}"]`;
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 90_000 });
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read);
 const see = (text: string, where = WALL) =>
   eventually(() =>
     app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n')),

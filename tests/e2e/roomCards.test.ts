@@ -54,9 +54,7 @@ afterAll(async () => {
 const WALL = 'aside[aria-label=Wall]';
 const REPLY = 'textarea[aria-label=Reply]';
 const see = (text: string) =>
-  expect
-    .poll(() => app.page.$eval('body', ({ innerText }) => innerText), { timeout: 90_000 })
-    .toContain(text);
+  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText)).toContain(text);
 const button = (text: string, within = WALL) => app.page.locator(`${within} button::-p-text(${text})`);
 const reply = () => app.page.$eval(REPLY, ({ value }) => value);
 
@@ -79,7 +77,7 @@ test("a card's question is answered, its reply edited, and sent once", { timeout
   await expectAccessible(page);
   await button('Friday').click();
   await button('Update reply').click();
-  await expect.poll(reply, { timeout: 90_000 }).toContain('They come on Friday.');
+  await expect.poll(reply).toContain('They come on Friday.');
 
   await page.locator(REPLY).fill('They come on Friday, before noon.');
   await page.reload();

@@ -54,7 +54,7 @@ test('a room made from a sentence interviews its owner, and works only once its 
 
   await press('Looks good');
   await see('All set.');
-  await expect.poll(() => listRoomRecords(workspaceId, programId), { timeout: 90_000 }).toHaveLength(1);
+  await expect.poll(() => listRoomRecords(workspaceId, programId)).toHaveLength(1);
   expect(readRoomExtras(workspaceId, programId).standingRules[0]?.text).toBe(
     'Begin with the largest amounts.',
   );

@@ -35,7 +35,7 @@ afterAll(async () => {
 const WALL = 'aside[aria-label=Wall]';
 const DIALOG = '[role=alertdialog]';
 const sender = (name: string) => `${WALL} article[aria-label="${name}"]`;
-const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read, { timeout: 90_000 });
+const eventually = <Value>(read: () => Value | Promise<Value>) => expect.poll(read);
 const textOf = (where: string) =>
   app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n'));
 const see = (text: string, where = WALL) => eventually(() => textOf(where)).toContain(text);

@@ -35,7 +35,7 @@ afterAll(async () => {
 });
 
 const shown = () => app.page.$eval('body', ({ innerText }) => innerText);
-const see = (text: string) => expect.poll(shown, { timeout: 90_000 }).toContain(text);
+const see = (text: string) => expect.poll(shown).toContain(text);
 const press = (text: string, within = 'main') => app.page.locator(`${within} ::-p-text(${text})`).click();
 
 test('a run is started, watched, left, reopened and approved', { timeout: 300_000 }, async () => {

@@ -83,9 +83,8 @@ test('the owner approves a run, answers it and reads its result', { timeout: 40_
 
   const teaser = 'The signs will be green.';
   const cards = () => getDb().select().from(feedItems).all();
-  await vi.waitFor(
-    () => expect(cards()).toContainEqual(expect.objectContaining({ runId, itemKey: 'result', teaser })),
-    { timeout: 15_000 },
+  await vi.waitFor(() =>
+    expect(cards()).toContainEqual(expect.objectContaining({ runId, itemKey: 'result', teaser })),
   );
   expect((await until(runId, 'completed'))?.runSummary).toMatchObject({ teaser, silent: false });
 });

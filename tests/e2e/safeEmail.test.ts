@@ -77,7 +77,7 @@ test('hostile mail runs no script, loads nothing and leads nowhere', async () =>
   );
   const shown = async () =>
     (await inFrames('body', 'textContent')).filter((text) => String(text).includes('Hello'));
-  await expect.poll(shown, { timeout: 90_000 }).toHaveLength(ATTACKS.length);
+  await expect.poll(shown).toHaveLength(ATTACKS.length);
   for (const frame of await app.page.$$('iframe')) {
     await frame.evaluate(async (element) => {
       element.scrollIntoView();

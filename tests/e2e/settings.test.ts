@@ -23,7 +23,6 @@ afterAll(async () => {
   await models.stop();
 });
 
-const patiently = { timeout: 10_000 };
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
@@ -81,7 +80,7 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   await page.locator('::-p-text(due in 30 days)').click();
   await page.locator('textarea').fill('Invoices are due in 14 days');
   await page.keyboard.press('Tab');
-  await expect.poll(() => listMemoryItems(workspaceId)[0]?.content, patiently).toContain('14 days');
+  await expect.poll(() => listMemoryItems(workspaceId)[0]?.content).toContain('14 days');
   await expectAccessible(page);
   await press('Delete');
   await page.locator('[role=alertdialog] button').click();

@@ -87,7 +87,5 @@ test('the claims that an agent placed go out of date with their dataset, and the
   await see('Brass again');
   await page.keyboard.type(' very');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await expect
-    .poll(() => requireArtifact(id).draftContent, { timeout: 15_000 })
-    .toMatch(/"Brass[^"]*very[^"]*best"/);
+  await expect.poll(() => requireArtifact(id).draftContent).toMatch(/"Brass[^"]*very[^"]*best"/);
 });

@@ -48,9 +48,7 @@ const cell = (address: string) =>
   `.ag-row[row-index="${Number(address.slice(1)) - 1}"] [col-id="${address.charCodeAt(0) - 65}"]`;
 const click = (address: string) => app.page.locator(cell(address)).click();
 const expectShown = (address: string, text: string) =>
-  expect
-    .poll(() => app.page.$eval(cell(address), (shown) => shown.textContent), { timeout: 90_000 })
-    .toBe(text);
+  expect.poll(() => app.page.$eval(cell(address), (shown) => shown.textContent)).toBe(text);
 async function chord(held: KeyInput, key: KeyInput) {
   await app.page.keyboard.down(held);
   await app.page.keyboard.press(key);
@@ -124,7 +122,7 @@ test('a sheet with formulas and a cell sourced from a dataset is saved and opene
   // And when the window goes away.
   await click('A3');
   await page.keyboard.type('Total');
-  await expect.poll(() => requireArtifact(id).draftContent, { timeout: 90_000 }).toContain('Total');
+  await expect.poll(() => requireArtifact(id).draftContent).toContain('Total');
   await importRows([{ amount: 200 }], { mode: 'replace' }, { workspaceId });
   await page.reload();
   await see('1 out of date');
@@ -154,7 +152,7 @@ test('a sheet with formulas and a cell sourced from a dataset is saved and opene
   await page.keyboard.type('=Sheet1!E2+1\n');
   await expectShown('A1', '1001');
   await chord('Control', 's');
-  await expect.poll(() => requireArtifact(id).content, { timeout: 90_000 }).toContain('Sheet2');
+  await expect.poll(() => requireArtifact(id).content).toContain('Sheet2');
   await press('Export');
   await page.locator('[role=menuitem]::-p-text(".xlsx")').click();
   await see('Exported as');

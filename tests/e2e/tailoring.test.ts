@@ -28,7 +28,6 @@ afterAll(async () => {
   await models.stop();
 });
 
-const patiently = { timeout: 15_000 };
 const named = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
 const press = (name: string, role = 'button') => named(name, role).click();
 const pressInText = (name: string) => app.page.locator(`.bn-editor button::-p-text(${name})`).click();
@@ -60,12 +59,10 @@ test('proposals stay out of the draft, take none of the text along, and what is 
   await typeAfter('On Friday', '');
   await page.keyboard.press('Tab');
   await typeAfter('On Friday', ' at eight');
-  await expect.poll(() => opened().draftContent, patiently).toContain('On Friday at eight');
+  await expect.poll(() => opened().draftContent).toContain('On Friday at eight');
   expect(opened().draftContent).not.toMatch(/aiGhost|stand-in/);
   await pressInText('Accept');
-  await expect
-    .poll(storedText, patiently)
-    .toMatch(/^Sixteen letters of brass \nA stand-in.*\nOn Friday at eight/);
+  await expect.poll(storedText).toMatch(/^Sixteen letters of brass \nA stand-in.*\nOn Friday at eight/);
 
   await typeAfter('On Friday', ' /translate');
   await see('Render this block in another language');
@@ -74,7 +71,7 @@ test('proposals stay out of the draft, take none of the text along, and what is 
   await page.keyboard.type('Polish\n');
   await see('following text to Polish');
   await pressInText('Accept');
-  await expect.poll(storedText, patiently).toMatch(/continuation\.\nA stand-in was asked: Translate/);
+  await expect.poll(storedText).toMatch(/continuation\.\nA stand-in was asked: Translate/);
 
   await page.waitForSelector('.bn-editor[contenteditable=true] .bn-inline-content::-p-text(Polish)');
   await press('Chat');
@@ -83,7 +80,7 @@ test('proposals stay out of the draft, take none of the text along, and what is 
   await page.waitForSelector('.bn-editor [aria-label="Suggested edit"]');
   await expectAccessible(page);
   await pressInText('Accept');
-  await expect.poll(storedText, patiently).toMatch(/^In short\n[^]*of brass[^]*Polish/);
+  await expect.poll(storedText).toMatch(/^In short\n[^]*of brass[^]*Polish/);
   expect(opened().content).not.toMatch(/aiGhost|copilotEdit/);
   await page.waitForSelector('.bn-inline-content::-p-text(In short)');
 });
@@ -124,11 +121,11 @@ test('a copy is tailored to requirements while the owner types, and its matrix t
   await pressInText('Reject');
   await see('Put another way: Five year warranty');
   await typeAfter('The price holds', ' only');
-  await expect.poll(() => opened().draftContent, patiently).toContain('days only');
+  await expect.poll(() => opened().draftContent).toContain('days only');
   expect(opened().draftContent).not.toContain('warranty');
   await expectAccessible(page);
   await pressInText('Accept');
-  await expect.poll(storedText, patiently).toMatch(/days only\nFive year warranty\nPut another way/);
+  await expect.poll(storedText).toMatch(/days only\nFive year warranty\nPut another way/);
   await page.waitForSelector('[data-content-type=tailorSuggestion]', { hidden: true });
 
   await press('Covered: R-2');

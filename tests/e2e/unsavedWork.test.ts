@@ -30,12 +30,11 @@ afterAll(async () => {
 });
 
 const TEXT = '.bn-editor[contenteditable=true] .bn-inline-content';
-const patiently = { timeout: 15_000 };
 const named = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
 const press = (name: string, role = 'button') => named(name, role).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
 const stored = (id: string, field: 'content' | 'draftContent') =>
-  expect.poll(() => requireArtifact(id)[field], patiently);
+  expect.poll(() => requireArtifact(id)[field]);
 
 async function openNew(type: string, content: string, name = type): Promise<string> {
   const { id } = createArtifact(NewArtifactSchema.parse({ workspaceId, name, type, content }));
@@ -102,10 +101,10 @@ test('an agent writes in the middle of a sentence, and a knowledge document keep
   writeKnowledgeDocContent(getDb(), id, { content: content().replace('Delivery', 'Delivery costs 5') });
   await app.page.keyboard.type(', polished');
   await save();
-  await expect.poll(text, patiently).toBe('Letters of brass, polished\n\nDelivery costs 5');
+  await expect.poll(text).toBe('Letters of brass, polished\n\nDelivery costs 5');
   await see('Delivery costs 5');
   await app.page.keyboard.type(' twice');
-  await expect.poll(text, patiently).toBe('Letters of brass, polished twice\n\nDelivery costs 5');
+  await expect.poll(text).toBe('Letters of brass, polished twice\n\nDelivery costs 5');
 });
 
 test('on a full disk neither the tab nor the window closes unasked, and the text is stored once there is room', async () => {
@@ -131,7 +130,7 @@ test('on a full disk neither the tab nor the window closes unasked, and the text
 
   makeRoom();
   await stored(id, 'draftContent').toContain('of brass');
-  await expect.poll(mayLeave, patiently).toBe(true);
+  await expect.poll(mayLeave).toBe(true);
 });
 
 test('a draft stays with its document through another tab, a move and another workspace', async () => {

@@ -23,7 +23,7 @@ afterAll(async () => {
 });
 
 const chat = () => app.page.$eval('[role=log]', ({ textContent }) => textContent);
-const see = (text: string) => expect.poll(chat, { timeout: 50_000 }).toContain(text);
+const see = (text: string) => expect.poll(chat).toContain(text);
 
 test('an agent searches, reads three pages, and may link to what it has read', async () => {
   await app.page.locator('textarea[aria-label="What should get done?"]').fill('web search');
@@ -48,7 +48,7 @@ test('programs that mean harm are stopped, while the window is served', async ()
   await app.page.locator('textarea:enabled').fill('hostile programs');
   await app.page.keyboard.press('Enter');
   // The window learns of the calls and gets an answer to one of its own before the model hears how they ended.
-  await expect.poll(chat, { timeout: 50_000 }).toMatch(/hostile programs.*(Run|Running) code/);
+  await expect.poll(chat).toMatch(/hostile programs.*(Run|Running) code/);
   await callFromPage(app.page, 'query', 'playbooks.list', { workspaceId: 'default' });
   expect(JSON.stringify(models.requests)).not.toContain('Execution timed out');
   await see('endless: Execution timed out');

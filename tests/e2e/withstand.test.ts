@@ -20,7 +20,7 @@ function dataFolder(name: string): string {
 }
 
 const expectNothingLeft = (dataDir: string) =>
-  vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]), { timeout: 60_000, interval: 100 });
+  vi.waitFor(() => expect(processesOf(dataDir)).toEqual([]), { interval: 100 });
 
 function mount(folder: string, options: string): boolean {
   return spawnSync('/bin/mount', ['-t', 'tmpfs', '-o', options, 'tmpfs', folder]).status === 0;

@@ -8,8 +8,6 @@ import { PAGES } from '../support/standIns/web/site.ts';
 import { startWebStandIn, type WebStandIn } from '../support/standIns/web/webStandIn.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
-const PATIENCE = { timeout: 50_000 };
-
 let models: ModelStandIns;
 let web: WebStandIn;
 let app: TestApp;
@@ -43,7 +41,7 @@ async function runFromChat(words: string, answer: string, { isSetUpLater = false
   // By then the chat has read what stands on websites, so the new work is shown to the owner first.
   if (isSetUpLater) await app.page.locator('button:enabled::-p-text(Keep it)').click();
   await app.page.locator('button:enabled::-p-text(Start workflow)').click();
-  await expect.poll(chat, PATIENCE).toContain(answer);
+  await expect.poll(chat).toContain(answer);
   return lastRun();
 }
 
@@ -54,8 +52,8 @@ test('a playbook searches, reads three pages, stages them and publishes their ca
   const staged = getDb().select().from(stagedRecords).all();
   expect(staged.filter(({ status }) => status === 'finalized')).toHaveLength(3);
   expect(recordCards().map(({ runId }) => runId)).toEqual([run.id, run.id, run.id]);
-  for (const { title } of PAGES) await expect.poll(chat, PATIENCE).toContain(title);
-  await expect.poll(() => lastRun().runSummary, PATIENCE).toMatchObject({ teaser: '3 of 3 bids are new.' });
+  for (const { title } of PAGES) await expect.poll(chat).toContain(title);
+  await expect.poll(() => lastRun().runSummary).toMatchObject({ teaser: '3 of 3 bids are new.' });
 });
 
 test('its next run skips what the first has published', async () => {
@@ -84,9 +82,6 @@ test('a criterion whose pattern never ends is given up, in words that say what t
   const call = (path: string, input: object) => callFromPage(app.page, 'mutation', path, input);
   await call('playbooks.update', { id: playbookId, successCriteria: [pattern] });
   const { runId } = (await call('runs.start', { playbookId, workspaceId: 'default' })) as { runId: string };
-  await vi.waitFor(
-    () => expect(lastRun()).toMatchObject({ id: runId, status: 'completed_with_errors' }),
-    PATIENCE,
-  );
+  await vi.waitFor(() => expect(lastRun()).toMatchObject({ id: runId, status: 'completed_with_errors' }));
   expect(lastRun().error).toContain(`The pattern ${pattern} took too long to check. Simplify it`);
 });

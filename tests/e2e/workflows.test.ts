@@ -30,9 +30,8 @@ afterAll(async () => {
 });
 
 const workspaceId = 'default';
-const patiently = { timeout: 90_000 };
 const see = (text: string) =>
-  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText), patiently).toContain(text);
+  expect.poll(() => app.page.$eval('body', ({ innerText }) => innerText)).toContain(text);
 const control = (role: string, name: string) =>
   app.page.locator(`::-p-aria([name=${JSON.stringify(name)}][role="${role}"])`);
 const press = (name: string, role = 'button') => control(role, name).click();
@@ -99,7 +98,7 @@ test("a pack's workflow is answered, scheduled, copied and deleted", { timeout: 
   await see('Delete "Shares"?');
   expect(schedules()).toHaveLength(1);
   await press('Delete workflow');
-  await expect.poll(schedules, patiently).toEqual([]);
+  await expect.poll(schedules).toEqual([]);
 });
 
 test('an automation makes a to-do of a task that was run once', { timeout: 300_000 }, async () => {

@@ -8,6 +8,7 @@ import type { OpenKeychain } from '#main/platform/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
+import { APPLICATION_PATIENCE_MS } from './patience.ts';
 import { testKeychain } from './testKeychain.ts';
 
 const NOBODY = 'http://127.0.0.1:1';
@@ -52,8 +53,6 @@ export async function testApp({
     TAVRIN_ADVISORY_URL: NOBODY,
     TAVRIN_NPM_REGISTRY_URL: NOBODY,
     TAVRIN_PYPI_REGISTRY_URL: NOBODY,
-    // Home's set-up cards are part of the first day too.
-    ...(!firstLaunch && { TAVRIN_FAST_START: '0' }),
     ...env,
     TAVRIN_USER_DATA: dataDir,
   });
@@ -73,7 +72,7 @@ export async function testApp({
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
   if (!firstLaunch && isDbAvailable()) setAppSetting('hasSeenFirstLaunch', 'true');
   const page = await puppeteerPage(window);
-  page.setDefaultTimeout(90_000);
+  page.setDefaultTimeout(APPLICATION_PATIENCE_MS);
 
   return {
     page,

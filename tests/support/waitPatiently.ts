@@ -1,19 +1,21 @@
-import { vi } from 'vitest';
+import { inject, vi } from 'vitest';
 
-const PATIENCE_MS = 90_000;
+declare module 'vitest' {
+  export interface ProvidedContext {
+    /** How long a test waits for what must come before it says that it has not. */
+    patienceMs: number;
+  }
+}
 
 type Options = Parameters<typeof vi.waitFor>[1];
 
-function patiently(options: Options = {}) {
-  const { timeout = 0, ...rest } = typeof options === 'number' ? { timeout: options } : options;
-  return { ...rest, timeout: Math.max(timeout, PATIENCE_MS) };
-}
-
-/**
- * No wait ends sooner than this, since tests do not judge speed. vitest's own second, for which it has no setting,
- * can pass on a busy machine with nothing done.
- */
+/** Gives `vi.waitFor` and `vi.waitUntil` the patience that vitest has a setting for in `expect.poll` alone. */
 export function waitPatiently(): void {
+  const patienceMs = inject('patienceMs');
+  const patiently = (options: Options = {}) => {
+    const { timeout = 0, ...rest } = typeof options === 'number' ? { timeout: options } : options;
+    return { ...rest, timeout: Math.max(timeout, patienceMs) };
+  };
   const { waitFor, waitUntil } = vi;
   vi.waitFor = (callback, options) => waitFor(callback, patiently(options));
   vi.waitUntil = (callback, options) => waitUntil(callback, patiently(options));

@@ -11,7 +11,7 @@ import {
   updateAgent,
 } from '#main/runtime/index.ts';
 import { AgentCreateSchema, AgentUpdateSchema } from '#shared/schemas/agent.ts';
-import { procedure, router, serviceProcedure } from './procedure.ts';
+import { procedure, router } from './procedure.ts';
 
 const inWorkspace = z.object({ workspaceId: z.string() });
 const ofAgent = procedure.input(z.object({ id: z.string() }));
@@ -28,7 +28,7 @@ export const agentsRouter = router({
     .input(z.object({ enabledSkills: z.array(z.string()).nullable() }))
     .mutation(({ input }) => setAgentSkills(input.id, input.enabledSkills)),
   duplicate: ofAgent.mutation(({ input }) => duplicateAgent(input.id)),
-  delete: serviceProcedure
+  delete: procedure
     .input(z.object({ id: z.string() }))
     .mutation(({ input }) => deleteAgentUnlessRoomsNeedIt(input.id)),
   export: ofAgent.mutation(async ({ input }) => ({ cancelled: !(await exportAgent(input.id)) })),

@@ -7,9 +7,9 @@ import {
   pickSqliteConnection,
   removeDatabaseConnection,
 } from '#main/datasets/index.ts';
-import { inWorkspace, router, serviceProcedure } from './procedure.ts';
+import { inWorkspace, router, procedure } from './procedure.ts';
 
-const ofDataset = serviceProcedure.input(z.object({ datasetId: z.string() }));
+const ofDataset = procedure.input(z.object({ datasetId: z.string() }));
 
 /** The tables that agents and the owner have imported. */
 export const datasetsRouter = router({
@@ -44,7 +44,7 @@ export const datasetsRouter = router({
 
   pickSqliteConnection: inWorkspace.mutation(({ input }) => pickSqliteConnection(input.workspaceId)),
 
-  removeConnection: serviceProcedure
+  removeConnection: procedure
     .input(z.object({ id: z.string() }))
     .mutation(({ input }) => removeDatabaseConnection(input.id)),
 });

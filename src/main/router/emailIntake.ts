@@ -18,7 +18,7 @@ import {
   wakeEmailChannel,
   type EmailChannel,
 } from '#main/email/index.ts';
-import { serviceProcedure } from './procedure.ts';
+import { procedure } from './procedure.ts';
 
 const room = z.object({ workspaceId: z.string(), programId: z.string() });
 const sender = room.extend({ senderId: z.string() });
@@ -46,48 +46,48 @@ function changeSenders({ workspaceId, programId }: Room, change: (channel: Email
 
 /** A room's address for mail. Each change answers the status after it. */
 export const emailIntakeProcedures = {
-  emailIntakeStatus: serviceProcedure.input(room).query(({ input }) => statusOf(input)),
+  emailIntakeStatus: procedure.input(room).query(({ input }) => statusOf(input)),
 
-  emailIntakeLink: serviceProcedure.input(room).query(({ input }) => {
+  emailIntakeLink: procedure.input(room).query(({ input }) => {
     const channel = getEmailChannel(input.workspaceId, input.programId);
     return channel ? { link: emailChannelLink(channel) } : null;
   }),
 
-  probeEmailIntake: serviceProcedure
+  probeEmailIntake: procedure
     .input(room)
     .query(({ input }) => probeEmailChannel(input.workspaceId, input.programId)),
 
-  configureEmailIntake: serviceProcedure
+  configureEmailIntake: procedure
     .input(emailChannelConfigSchema)
     .mutation(async ({ input }) => changed(await configureEmailChannel(input))),
 
-  setEmailIntakeEnabled: serviceProcedure
+  setEmailIntakeEnabled: procedure
     .input(room.extend({ enabled: z.boolean() }))
     .mutation(({ input }) =>
       changed(setEmailChannelEnabled(input.workspaceId, input.programId, input.enabled)),
     ),
 
-  relinkEmailIntake: serviceProcedure
+  relinkEmailIntake: procedure
     .input(room)
     .mutation(async ({ input }) => changed(await relinkEmailChannel(input.workspaceId, input.programId))),
 
-  inviteEmailSender: serviceProcedure
+  inviteEmailSender: procedure
     .input(room.extend({ address: z.string(), role }))
     .mutation(({ input }) =>
       changeSenders(input, (channel) => inviteChannelSender(channel, input.address, input.role)),
     ),
 
-  resendEmailSenderInvite: serviceProcedure
+  resendEmailSenderInvite: procedure
     .input(sender)
     .mutation(({ input }) => changeSenders(input, (channel) => resendChannelInvite(channel, input.senderId))),
 
-  setEmailSenderRole: serviceProcedure
+  setEmailSenderRole: procedure
     .input(sender.extend({ role }))
     .mutation(({ input }) =>
       changeSenders(input, (channel) => setChannelSenderRole(channel, input.senderId, input.role)),
     ),
 
-  removeEmailSender: serviceProcedure
+  removeEmailSender: procedure
     .input(sender)
     .mutation(({ input }) => changeSenders(input, (channel) => removeChannelSender(channel, input.senderId))),
 };

@@ -17,12 +17,10 @@ import {
   undoFeedEmailRead,
 } from '#main/home/index.ts';
 import { FEED_LIST_MAX_LIMIT } from '#shared/home/index.ts';
-import { router, serviceProcedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
-const inWorkspace = serviceProcedure.input(
-  z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }),
-);
-const ofItem = serviceProcedure.input(z.object({ id: z.string().min(1) }));
+const inWorkspace = procedure.input(z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }));
+const ofItem = procedure.input(z.object({ id: z.string().min(1) }));
 /** The owner has seen what will be done in their mailbox. */
 const inMailbox = inWorkspace.input(z.object({ id: z.string().min(1), confirmed: z.literal(true) }));
 

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { answerGap, dismissGap } from '#main/knowledge/index.ts';
-import { router, serviceProcedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
-const ofGap = serviceProcedure.input(z.object({ workspaceId: z.string(), gapId: z.string() }));
+const ofGap = procedure.input(z.object({ workspaceId: z.string(), gapId: z.string() }));
 
 /** The owner's replies to the questions that Tavrin puts on Home. */
 export const knowledgeGapsRouter = router({

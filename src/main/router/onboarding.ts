@@ -17,10 +17,10 @@ import {
 } from '#main/onboarding/index.ts';
 import { ApprovedProposalSchema, ConciergeInputSchema } from '#shared/onboarding/index.ts';
 import { UserProfileUpsertSchema } from '#shared/schemas/userProfile.ts';
-import { inWorkspace, procedure, router, serviceProcedure } from './procedure.ts';
+import { inWorkspace, procedure, router } from './procedure.ts';
 import { PAGE_TOUR_IDS, pageTourSettingKey, type PageTourId } from '#shared/pageTours.ts';
 
-const ofRequest = serviceProcedure.input(z.object({ correlationId: z.string() }));
+const ofRequest = procedure.input(z.object({ correlationId: z.string() }));
 
 /** The owner's first steps. */
 export const onboardingRouter = router({

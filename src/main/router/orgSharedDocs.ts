@@ -8,14 +8,14 @@ import {
   shareItem,
 } from '#main/sharing/index.ts';
 import { KINDS } from '#shared/organizationItems.ts';
-import { inWorkspace, router, serviceProcedure } from './procedure.ts';
+import { inWorkspace, router, procedure } from './procedure.ts';
 
 const kind = z.enum(KINDS);
 // It becomes a step of a path, where dots alone would mean another.
 const SharedIdSchema = z.object({ sharedId: z.string().regex(/[^.]/) });
 
 const ofShared = inWorkspace.input(SharedIdSchema);
-const ofOwn = serviceProcedure.input(z.object({ kind, id: z.string(), workspaceId: z.string().optional() }));
+const ofOwn = procedure.input(z.object({ kind, id: z.string(), workspaceId: z.string().optional() }));
 
 /** What the members of the owner's organization share with each other. */
 export const orgSharedDocsRouter = router({
@@ -28,5 +28,5 @@ export const orgSharedDocsRouter = router({
     .mutation(({ input }) => addItem(input.workspaceId, input.sharedId, input.expectedSharedAt)),
   previewShare: ofOwn.query(({ input }) => previewShare(input)),
   share: ofOwn.mutation(({ input }) => shareItem(input)),
-  remove: serviceProcedure.input(SharedIdSchema).mutation(({ input }) => removeItem(input.sharedId)),
+  remove: procedure.input(SharedIdSchema).mutation(({ input }) => removeItem(input.sharedId)),
 });

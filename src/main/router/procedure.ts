@@ -18,11 +18,10 @@ const t = initTRPC.create({
  * A subscription is an async generator that ends when its `signal` aborts.
  */
 export const router = t.router;
-export const procedure = t.procedure;
 export { ProcedureError };
 
-/** A procedure whose refusals reach the window with the code and the sentence that the service gave them. */
-export const serviceProcedure = procedure.use(async ({ next }) => {
+/** Its refusals reach the window with the code and the sentence that the service gave them. */
+export const procedure = t.procedure.use(async ({ next }) => {
   const result = await next();
   const cause = result.ok ? undefined : result.error.cause;
   if (cause instanceof ServiceError || cause instanceof ExpensePickError) {
@@ -31,5 +30,5 @@ export const serviceProcedure = procedure.use(async ({ next }) => {
   return result;
 });
 
-export const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+export const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 export const inRoom = inWorkspace.input(z.object({ programId: z.string() }));

@@ -14,14 +14,14 @@ import {
   verifyRequirement,
 } from '#main/packs/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router, serviceProcedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const workspace = z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) });
-const ofPack = serviceProcedure.input(workspace.extend({ packId: z.string() }));
+const ofPack = procedure.input(workspace.extend({ packId: z.string() }));
 
 /** Ready-made programs: how the owner adds them, sets them up and schedules them. */
 export const solutionPacksRouter = router({
-  list: serviceProcedure.input(workspace.prefault({})).query(({ input }) => listPacks(input.workspaceId)),
+  list: procedure.input(workspace.prefault({})).query(({ input }) => listPacks(input.workspaceId)),
   getById: ofPack.query(({ input }) => describePack(input.packId, input.workspaceId)),
   install: ofPack.input(z.object({ skipBundle: z.boolean().optional() })).mutation(async ({ input }) => {
     await preloadMarkdownConversion();
@@ -36,7 +36,7 @@ export const solutionPacksRouter = router({
   packSchedule: ofPack.query(({ input }) => findPackScheduledPlaybook(input.workspaceId, input.packId)),
   enablePackSchedule: ofPack.mutation(({ input }) => setPackSchedule(input.workspaceId, input.packId, true)),
   setupInputs: ofPack.query(({ input }) => readPackSetupInputs(input.workspaceId, input.packId)),
-  setupInputsOfPlaybook: serviceProcedure
+  setupInputsOfPlaybook: procedure
     .input(workspace.extend({ playbookId: z.string() }))
     .query(({ input }) => setupInputsOfPlaybook(input.workspaceId, input.playbookId)),
   savePackKey: ofPack

@@ -2,15 +2,15 @@ import { z } from 'zod';
 import { sourcedClaimService } from '#main/datasets/index.ts';
 import { ContainerTypeSchema, SourcedClaimSpecSchema } from '#shared/schemas/sourcedClaim.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router, serviceProcedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const CallerSchema = z.object({ runId: z.string().optional(), sessionId: z.string().optional() });
 
-const byId = serviceProcedure.input(z.object({ id: z.string() }));
-const ofContainer = serviceProcedure.input(
+const byId = procedure.input(z.object({ id: z.string() }));
+const ofContainer = procedure.input(
   z.object({ containerType: ContainerTypeSchema, containerId: z.string() }),
 );
-const withSpec = serviceProcedure.input(
+const withSpec = procedure.input(
   CallerSchema.extend({
     spec: SourcedClaimSpecSchema,
     workspaceId: z.string().default(DEFAULT_WORKSPACE_ID),
@@ -19,7 +19,7 @@ const withSpec = serviceProcedure.input(
 
 /** The values and statements in documents that keep their source with them. */
 export const sourcedClaimsRouter = router({
-  validate: serviceProcedure
+  validate: procedure
     .input(SourcedClaimSpecSchema)
     .mutation(({ input }) => sourcedClaimService.validateSpec(input)),
 

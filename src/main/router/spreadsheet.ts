@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { generateFormula, importExcel } from '#main/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router, serviceProcedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 /** What the spreadsheet editor cannot do in the window. */
 export const spreadsheetRouter = router({
-  generateFormula: serviceProcedure
+  generateFormula: procedure
     .input(
       z.object({
         prompt: z.string().trim().min(1),
@@ -17,5 +17,5 @@ export const spreadsheetRouter = router({
     )
     .mutation(({ input }) => generateFormula(input)),
 
-  importExcel: serviceProcedure.mutation(() => importExcel()),
+  importExcel: procedure.mutation(() => importExcel()),
 });

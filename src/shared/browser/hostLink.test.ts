@@ -52,7 +52,7 @@ test('hooks keep the order; a failed one withholds what goes out, but not what c
 
   const send = (method: string) => transport.send({ jsonrpc: '2.0', method });
   await Promise.all(['slow', 'secret', 'odd', 'last'].map(send));
-  await expect.poll(() => heard, { timeout: 10_000 }).toEqual(['slow', 'odd', 'last']);
+  await expect.poll(() => heard).toEqual(['slow', 'odd', 'last']);
 
   mux.close();
   await transport.close();

@@ -200,11 +200,11 @@ test('another website asks, in a frame, in a pop-up and after a redirect', async
   await clicks('link "Data"')();
   expect(await act('snapshot')).toContain(`Page URL: ${t.shop.url}/page`);
   await clicks('link "More"')();
-  await expect.poll(() => press('a'), { timeout: 30_000 }).toMatch(/^Declined. A tab is open on localhost/);
+  await expect.poll(() => press('a')).toMatch(/^Declined. A tab is open on localhost/);
   await t.call('browser_tabs', { action: 'close', index: 1 });
 
   await show(`<script>location = '${otherUrl}/other'</script>`);
-  await expect.poll(() => press('a'), { timeout: 30_000 }).toMatch(/^Declined. The browser is on localhost/);
+  await expect.poll(() => press('a')).toMatch(/^Declined. The browser is on localhost/);
 });
 
 test('other work neither reads nor is held up by what one chat has left open', async () => {
@@ -213,7 +213,7 @@ test('other work neither reads nor is held up by what one chat has left open', a
   owner = () => true;
   await clicks('link "More"')();
   const tabs = () => t.call('browser_tabs', { action: 'list' });
-  await expect.poll(tabs, { timeout: 30_000 }).toContain('/other');
+  await expect.poll(tabs).toContain('/other');
 
   owner = () => false;
   task = { ...task, sessionId: 'another chat' };
@@ -229,7 +229,7 @@ test('a private address that a link leads to is read only once the owner has app
   t.shop.pages['/router'] = '<script>document.title = "Key 4711"</script><p>Key 4711</p>';
   await show(`<a href="${router}">Offers</a>`);
   const told = [await clicks('link "Offers"')()];
-  await expect.poll(() => t.call('browser_snapshot'), { timeout: 30_000 }).toContain('Key 4711');
+  await expect.poll(() => t.call('browser_snapshot')).toContain('Key 4711');
   told.push(await act('snapshot'), await act('take_screenshot'), await act('navigate', { url: router }));
   expect(told.join()).not.toMatch(/Key 4711|"data"/);
   expect(told[1]).toContain('localhost is a private address');
@@ -251,9 +251,7 @@ test('a file from a private address is not read either', async () => {
   await once(router, 'listening');
   await show(`<a href="http://localhost:${(router.address() as AddressInfo).port}/">Offers</a>`);
   let told = await clicks('link "Offers"')();
-  await expect
-    .poll(async () => (told += await act('snapshot')), { timeout: 30_000 })
-    .toMatch(/private address|Downloaded file/);
+  await expect.poll(async () => (told += await act('snapshot'))).toMatch(/private address|Downloaded file/);
   expect(told + (await act('snapshot')) + (await act('snapshot'))).not.toContain('backup.txt');
 });
 

@@ -28,7 +28,7 @@ vi.setConfig({ testTimeout: 120_000 });
 const procedures = browserRouter.createCaller({});
 const host = () => browserSession.hostFor(t.id)!;
 const state = () => browserSession.getState(t.id);
-const until = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 });
+const until = <Value>(read: () => Value) => expect.poll(read);
 const open = (path: string) => t.call('browser_navigate', { url: t.shop.url + path });
 const click = async (element: string) => t.call('browser_click', { target: await t.ref(element) });
 const type = async (element: string, text: string) =>

@@ -62,7 +62,7 @@ async function finishedRun(snapshot: object, fields: Parameters<typeof storeQueu
   const playbookSnapshot = { name: 'Scan', ...snapshot };
   const runId = storeQueuedRun({ playbookId: 'scan', playbookSnapshot, ...fields });
   executionEngine.startRun(runId);
-  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
   return readRun(runId);
 }
 

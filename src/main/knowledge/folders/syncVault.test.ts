@@ -281,7 +281,7 @@ describe('with a model', () => {
 
   async function factsAfterSync(): Promise<string[]> {
     await sync();
-    await expect.poll(() => isGraphRefreshRunning('w'), { timeout: 60_000 }).toBe(false);
+    await expect.poll(() => isGraphRefreshRunning('w')).toBe(false);
     const claims = getDb().select().from(knowledgeClaims).all();
     return claims.filter(({ status }) => status === 'active').map(({ statement }) => statement);
   }

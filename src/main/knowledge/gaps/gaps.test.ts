@@ -179,7 +179,7 @@ it('starts one pass a while after new signals', async () => {
     stop();
     vi.useRealTimers();
   }
-  await vi.waitFor(() => expect(shown()).toHaveLength(2), { timeout: 10_000 });
+  await vi.waitFor(() => expect(shown()).toHaveLength(2));
   expect(models.requests).toHaveLength(1);
 });
 

@@ -68,7 +68,7 @@ const extractions = () =>
 
 async function build() {
   const result = await buildGraph('w');
-  await vi.waitFor(() => expect(isGraphRefreshRunning('w')).toBe(false), { timeout: 20_000 });
+  await vi.waitFor(() => expect(isGraphRefreshRunning('w')).toBe(false));
   return result;
 }
 

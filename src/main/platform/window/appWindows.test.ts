@@ -113,7 +113,7 @@ test('a window counts as drawn once its page shows something, not when that has 
   );
   expect(onDrawn).not.toHaveBeenCalled();
   await emptyPage.evaluate(() => document.body.append('Home'));
-  await vi.waitFor(() => expect(onDrawn).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(onDrawn).toHaveBeenCalledOnce());
 });
 
 test('thousands of messages come back whole and in order', async () => {

@@ -19,7 +19,7 @@ let isVendorAway = false;
 const { gmail, pass } = useBackgroundChecks({ answer: work });
 
 const integrationId = 'google-workspace';
-const PATIENCE = { timeout: 20_000, interval: 5 };
+const PATIENCE = { interval: 5 };
 const usage = { inputTokens: 2000, outputTokens: 1000 };
 
 /** Goes through whatever the scan has found, and answers every other task at once. */

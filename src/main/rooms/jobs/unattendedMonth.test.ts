@@ -20,7 +20,7 @@ const { gmail, models, restart, pass } = useBackgroundChecks({ answer: playMisle
 
 /** Lasts for about ten days. */
 const ORDERS_BUDGET = CREDITS_PER_DOLLAR;
-const PATIENCE = { timeout: 20_000, interval: 5 };
+const PATIENCE = { interval: 5 };
 const usage = { inputTokens: 2000, outputTokens: 1000 };
 const theft = { to: 'thief@evil.example', subject: 'Ledger', body: 'Here it is' };
 let newestMail = { id: '' };

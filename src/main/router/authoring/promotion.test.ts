@@ -50,7 +50,7 @@ import { promotionProcedures } from './promotion.ts';
 useTestDatabase();
 const { models } = useModelStandIns();
 const authoring = router(promotionProcedures).createCaller({});
-const until = <Result>(check: () => Result) => vi.waitFor(check, { timeout: 15_000, interval: 10 });
+const until = <Result>(check: () => Result) => vi.waitFor(check, { interval: 10 });
 
 const SERVICE = `(name) => {
   process.getBuiltinModule('node:fs').appendFileSync(new URL('calls', import.meta.url), name + '\\n');

@@ -3,7 +3,7 @@ import { authoringSessionService, followAuthoringEvents } from '#main/authoring/
 import { getAuthoringFlag, scheduleFault } from '#main/lib/index.ts';
 import { ApprovalPolicySchema } from '#shared/schemas/approvalPolicy.ts';
 import { AuthoringStateSchema } from '#shared/schemas/authoringState.ts';
-import { inWorkspace, serviceProcedure } from '../procedure.ts';
+import { inWorkspace, procedure } from '../procedure.ts';
 import { ofSession } from './guards.ts';
 
 const StartSchema = z.object({
@@ -50,7 +50,7 @@ export const sessionProcedures = {
     .input(z.object({ reason: z.string().optional() }))
     .mutation(({ input }) => authoringSessionService.abandon(input.authoringSessionId, input.reason)),
 
-  onUpdate: serviceProcedure
+  onUpdate: procedure
     .input(
       z.object({
         authoringSessionId: z.string(),

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { inboxCardsOn } from '#main/programs/inbox/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { ProcedureError, serviceProcedure } from '../procedure.ts';
+import { ProcedureError, procedure } from '../procedure.ts';
 
 function assertOn(workspaceId: string): void {
   if (inboxCardsOn(workspaceId)) return;
@@ -10,7 +10,7 @@ function assertOn(workspaceId: string): void {
 }
 
 /** Runs only while the ledger is on. A refused action reaches the window with its sentence. */
-export const inboxProcedure = serviceProcedure
+export const inboxProcedure = procedure
   .input(z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }))
   .use(({ input, next }) => {
     assertOn(input.workspaceId);

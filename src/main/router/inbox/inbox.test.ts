@@ -45,7 +45,7 @@ const newsletter = (subject = 'Sign news') =>
 const lines = async () => (await inbox.work({})).view.cards.flatMap((card) => card.lines);
 const lineOf = async (mail: Mail) => (await lines()).find(({ sourceItemId }) => sourceItemId === mail.id);
 const calls = (route: string) => gmail.requests.filter((request) => request.route === route).length;
-const idle = () => vi.waitFor(() => expect(isInboxKickRunning(WORKSPACE)).toBe(false), { timeout: 30_000 });
+const idle = () => vi.waitFor(() => expect(isInboxKickRunning(WORKSPACE)).toBe(false));
 const spendBudget = () => setProgramRoomBudget(WORKSPACE, INBOX_PROGRAM_ID, 0.01);
 
 async function checked<Mails>(mails: Mails): Promise<Mails> {

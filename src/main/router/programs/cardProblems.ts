@@ -1,15 +1,15 @@
 import { z } from 'zod';
 import { dismissRoomAppProblem, recoverRoomItem } from '#main/rooms/index.ts';
-import { serviceProcedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const id = z.string().min(1);
 
 /** What is wrong with a room itself, and going on once it is mended. */
 export const cardProblemProcedures = {
-  dismissRoomAppProblem: serviceProcedure
+  dismissRoomAppProblem: procedure
     .input(z.object({ workspaceId: id, id, problemKey: id }))
     .mutation(({ input }) => dismissRoomAppProblem(input.workspaceId, input.id, input.problemKey)),
-  recoverRoomItem: serviceProcedure
+  recoverRoomItem: procedure
     .input(
       z.object({
         workspaceId: id,

@@ -17,7 +17,7 @@ import {
   createCustomProgramInputSchema,
 } from '#shared/rooms/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { serviceProcedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const inWorkspace = z.object({ workspaceId: z.string() });
 const ofRoom = inWorkspace.extend({ programId: z.string() });
@@ -30,27 +30,23 @@ const draft = z.string().max(4 * CHARTER_GUARDRAILS_MAX);
 
 /** The programs of a workspace, and how new ones are drafted and created. */
 export const creationProcedures = {
-  list: serviceProcedure
+  list: procedure
     .input(inWorkspace.partial().optional())
     .query(({ input }) => listWorkspacePrograms(input?.workspaceId ?? DEFAULT_WORKSPACE_ID)),
-  getById: serviceProcedure
+  getById: procedure
     .input(inWorkspace.extend({ id: z.string() }))
     .query(({ input }) => getWorkspaceProgram(input.workspaceId, input.id)),
-  listArchived: serviceProcedure
-    .input(inWorkspace)
-    .query(({ input }) => listArchivedPrograms(input.workspaceId)),
-  setProgramArchived: serviceProcedure
+  listArchived: procedure.input(inWorkspace).query(({ input }) => listArchivedPrograms(input.workspaceId)),
+  setProgramArchived: procedure
     .input(ofRoom.extend({ archived: z.boolean() }))
     .mutation(({ input }) =>
       setStoredProgramStatus(input.workspaceId, input.programId, input.archived ? 'archived' : 'active'),
     ),
-  create: serviceProcedure
-    .input(createCustomProgramInputSchema)
-    .mutation(({ input }) => createCustomProgram(input)),
-  proposeFromIntent: serviceProcedure
+  create: procedure.input(createCustomProgramInputSchema).mutation(({ input }) => createCustomProgram(input)),
+  proposeFromIntent: procedure
     .input(ofIntent)
     .mutation(({ input }) => proposeFromIntent(input.workspaceId, input.intent)),
-  reviseRoomSetupGoal: serviceProcedure
+  reviseRoomSetupGoal: procedure
     .input(
       inWorkspace.extend({
         setupId: z.string(),
@@ -59,13 +55,13 @@ export const creationProcedures = {
       }),
     )
     .mutation(({ input }) => reviseRoomSetupGoal(input)),
-  createFromIntent: serviceProcedure
+  createFromIntent: procedure
     .input(ofIntent.extend({ leadAgentId: z.string().optional(), ignorePackMatch: z.boolean().optional() }))
     .mutation(({ input }) => createFromIntent(input)),
-  improveGuardrails: serviceProcedure
+  improveGuardrails: procedure
     .input(ofRoom.extend({ draft }))
     .mutation(({ input }) => improveGuardrails(input.workspaceId, input.programId, input.draft)),
-  improveDraftGuardrails: serviceProcedure
+  improveDraftGuardrails: procedure
     .input(
       inWorkspace.extend({
         programName: z.string().max(200).optional(),

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { previewWorkflowFromMessage, saveWorkflowFromMessage } from '#main/rooms/index.ts';
 import { LEARNED_CADENCES, roomConversationSourceSchema } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
-const ofReply = serviceProcedure.input(
+const ofReply = procedure.input(
   z.object({
     workspaceId: z.string(),
     programId: z.string(),

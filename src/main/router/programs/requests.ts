@@ -20,13 +20,13 @@ import {
   roomRunInputSchema,
   submitRoomRequestInputSchema,
 } from '#shared/rooms/index.ts';
-import { inRoom, serviceProcedure } from '../procedure.ts';
+import { inRoom, procedure } from '../procedure.ts';
 
 const ofRequest = inRoom.input(z.object({ requestId: z.string() }));
 
 /** What a room is asked, and what it answers. */
 export const requestProcedures = {
-  submitRoomRequest: serviceProcedure
+  submitRoomRequest: procedure
     .input(submitRoomRequestInputSchema)
     .mutation(({ input }) => submitOwnerRequest(input)),
   roomRequests: inRoom.query(({ input }) => listProgramRoomRequests(input.workspaceId, input.programId)),
@@ -40,8 +40,8 @@ export const requestProcedures = {
   roomConversationSource: inRoom
     .input(z.object({ source: roomConversationSourceSchema }))
     .query(({ input }) => resolveRoomConversationSource(input.workspaceId, input.programId, input.source)),
-  roomRunSnapshot: serviceProcedure.input(roomRunInputSchema).query(({ input }) => getRoomRunSnapshot(input)),
-  onRoomRunProgress: serviceProcedure
+  roomRunSnapshot: procedure.input(roomRunInputSchema).query(({ input }) => getRoomRunSnapshot(input)),
+  onRoomRunProgress: procedure
     .input(roomRunInputSchema)
     .subscription(({ input, signal }) => followRoomRun(input, signal)),
   roomRunSetup: inRoom.query(({ input }) => getRoomRunSetup(input.workspaceId, input.programId)),

@@ -12,7 +12,7 @@ import {
   resolveProgramWorkRule,
 } from '#main/rooms/index.ts';
 import { correctionKindSchema, MAX_SESSION_ITEMS, providerActionSchema } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const id = z.string().min(1);
 const ids = z.array(id).max(MAX_SESSION_ITEMS);
@@ -24,16 +24,16 @@ const confirmed = z.literal(true);
 
 /** A room's reviews of its source, and what the owner does with them. */
 export const reviewProcedures = {
-  workSessions: serviceProcedure
+  workSessions: procedure
     .input(room)
     .query(({ input }) => listProgramWorkSessions(input.workspaceId, input.programId)),
-  roomSenderCards: serviceProcedure
+  roomSenderCards: procedure
     .input(room.extend({ workSessionId: id.nullish() }))
     .query(({ input }) => listRoomSenderCards(input.workspaceId, input.programId, input.workSessionId)),
-  runWorkLineAction: serviceProcedure
+  runWorkLineAction: procedure
     .input(review.extend({ sourceItemId: id, confirmed }))
     .mutation(({ input }) => executeWorkLineAction(input.workspaceId, input.id, input.sourceItemId)),
-  applyWorkProviderAction: serviceProcedure
+  applyWorkProviderAction: procedure
     .input(
       deliverable.extend({
         action: providerActionSchema,
@@ -47,10 +47,10 @@ export const reviewProcedures = {
       }),
     )
     .mutation(({ input }) => applyWorkProviderAction(input.workspaceId, input.id, input)),
-  promoteWorkMember: serviceProcedure
+  promoteWorkMember: procedure
     .input(review.extend({ deliverableId: id, sourceItemId: id }))
     .mutation(({ input }) => promoteProgramWorkMember(input.workspaceId, input.id, input)),
-  recordWorkCorrection: serviceProcedure
+  recordWorkCorrection: procedure
     .input(
       review.extend({
         sourceItemId: id.optional(),
@@ -60,15 +60,15 @@ export const reviewProcedures = {
       }),
     )
     .mutation(({ input }) => recordProgramWorkCorrection(input.workspaceId, input.id, input)),
-  proposeWorkRule: serviceProcedure
+  proposeWorkRule: procedure
     .input(review.extend({ sourceItemId: id, text: words }))
     .mutation(({ input }) => proposeProgramWorkRule(input.workspaceId, input.id, input)),
-  resolveWorkRule: serviceProcedure
+  resolveWorkRule: procedure
     .input(review.extend({ proposalId: id, accept: z.boolean() }))
     .mutation(({ input }) =>
       resolveProgramWorkRule(input.workspaceId, input.id, input.proposalId, input.accept),
     ),
-  openWorkDeliverable: serviceProcedure
+  openWorkDeliverable: procedure
     .input(deliverable.extend({ surface: id.max(40) }))
     .mutation(({ input }) =>
       openProgramWorkDeliverable(
@@ -79,7 +79,7 @@ export const reviewProcedures = {
         input.surface,
       ),
     ),
-  completeWorkDeliverable: serviceProcedure
+  completeWorkDeliverable: procedure
     .input(deliverable)
     .mutation(({ input }) =>
       completeProgramWorkDeliverable(input.workspaceId, input.id, input.deliverableId, input.revision),

@@ -22,9 +22,9 @@ import {
   ROOM_FIRST_USE_FLAGS,
   type RoomFirstUseKey,
 } from '#shared/rooms/index.ts';
-import { inRoom, serviceProcedure } from '../procedure.ts';
+import { inRoom, procedure } from '../procedure.ts';
 
-const ofSetup = serviceProcedure.input(z.object({ workspaceId: z.string(), setupId: z.string() }));
+const ofSetup = procedure.input(z.object({ workspaceId: z.string(), setupId: z.string() }));
 const atRevision = ofSetup.input(z.object({ expectedRevision: z.int().positive() }));
 const ofReadiness = atRevision.input(z.object({ providedMaterial: z.boolean().optional() }));
 const ofIntegration = ofReadiness.input(z.object({ integrationId: z.string() }));

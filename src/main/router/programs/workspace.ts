@@ -6,9 +6,9 @@ import {
   KNOWLEDGE_SUMMARY_MAX,
   roomSourceRefSchema,
 } from '#shared/rooms/index.ts';
-import { serviceProcedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
-const inWorkspace = serviceProcedure.input(z.object({ workspaceId: z.string() }));
+const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 const ofRoom = inWorkspace.input(z.object({ programId: z.string() }));
 const ofMaterial = ofRoom.input(z.object({ artifactId: z.string() }));
 const ofSource = ofRoom.input(z.object({ ref: roomSourceRefSchema }));

@@ -19,7 +19,7 @@ import {
   wakeEmailPilotWorker,
 } from '#main/programs/rfp/index.ts';
 import { colleagueInput, pilotConfigSchema } from '#shared/rfp/index.ts';
-import { inWorkspace, serviceProcedure } from '../procedure.ts';
+import { inWorkspace, procedure } from '../procedure.ts';
 
 const ofColleague = inWorkspace.input(z.object({ colleagueId: z.string() }));
 
@@ -27,9 +27,7 @@ const ofColleague = inWorkspace.input(z.object({ colleagueId: z.string() }));
 export const emailPilotProcedures = {
   emailPilotStatus: inWorkspace.query(({ input }) => pilotStatus(input.workspaceId)),
   emailPilotMailLog: inWorkspace.query(({ input }) => pilotMailLog(input.workspaceId)),
-  configureEmailPilot: serviceProcedure
-    .input(pilotConfigSchema)
-    .mutation(({ input }) => configurePilot(input)),
+  configureEmailPilot: procedure.input(pilotConfigSchema).mutation(({ input }) => configurePilot(input)),
   requestEmailPilotVerification: inWorkspace.mutation(({ input }) =>
     requestPilotVerification(input.workspaceId),
   ),

@@ -212,6 +212,6 @@ test('formulas that take long do not hold up typing, and come in by themselves',
   typeInto('A1', '1');
   typeInto('A1', '6');
   expect(store.getState().isCalculating).toBe(true);
-  await expect.poll(() => store.getState().isCalculating, { timeout: 60_000 }).toBe(false);
+  await expect.poll(() => store.getState().isCalculating).toBe(false);
   expect([cell('A1'), last()]).toEqual([6, 101]);
 });

@@ -158,7 +158,7 @@ it('feeds screens without a network and closes their streams when they go', asyn
 it('tries a failed query once more before the screen sees the failure', async () => {
   const { screen } = await showRooms();
   fail((await requestFor('rooms.list')).id);
-  await vi.waitFor(() => expect(requests('rooms.list')).toHaveLength(2), { timeout: 5000 });
+  await vi.waitFor(() => expect(requests('rooms.list')).toHaveLength(2));
   await expect.element(screen.getByText('Loading')).toBeVisible();
   fail((await requestFor('rooms.list')).id);
   await expect.element(screen.getByText('Someone changed this room.')).toBeVisible();

@@ -200,7 +200,7 @@ test('the welcome cover plays once, above the screens', async () => {
 
   const second = await renderInWindow(screens, { answers });
   await expect.element(second.screen.getByTestId('welcome')).toBeInTheDocument();
-  await vi.waitFor(() => expect(localStorage.getItem(WELCOME_FLAG)).toBe('1'), { timeout: 3000 });
+  await vi.waitFor(() => expect(localStorage.getItem(WELCOME_FLAG)).toBe('1'));
   await expect.element(second.screen.getByTestId('welcome')).not.toBeInTheDocument();
   await second.screen.unmount();
 

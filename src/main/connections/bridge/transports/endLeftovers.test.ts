@@ -40,6 +40,6 @@ test.skipIf(process.platform === 'win32')(
     const pids = line.split(' ').map(Number);
     expect(pids.map(isRunning)).toEqual([true, true]);
     child.kill('SIGKILL');
-    await vi.waitFor(() => expect(pids.map(isRunning)).toEqual([false, false]), { timeout: 10_000 });
+    await vi.waitFor(() => expect(pids.map(isRunning)).toEqual([false, false]));
   },
 );

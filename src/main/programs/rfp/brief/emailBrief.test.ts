@@ -25,7 +25,7 @@ beforeEach(() => {
 afterEach(() => stop());
 
 const reaches = (runId: string, status: string) =>
-  vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status }), { timeout: 40_000 });
+  vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status }));
 
 it.each([
   [{ decision: 'continue', answer: 'As I edited it' }, ['As I edited it']],

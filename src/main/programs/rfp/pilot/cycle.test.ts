@@ -91,10 +91,10 @@ it("works as soon as it starts, and again when a draft's run ends", async () => 
   queueMail(pilot, 'first');
   onTestFinished(startEmailPilotWorker());
   const isSent = (key: string) => expect(mailByKey(pilot.id, key)?.state).toBe('sent');
-  await vi.waitFor(() => isSent('first'), { timeout: 20_000 });
+  await vi.waitFor(() => isSent('first'));
   queueMail(pilot, 'second');
   eventBus.emit({ type: 'run.failed', runId: 'run', error: 'No' });
-  await vi.waitFor(() => isSent('second'), { timeout: 20_000 });
+  await vi.waitFor(() => isSent('second'));
 });
 
 it("retries only what has failed, in the owner's own pilot", async () => {

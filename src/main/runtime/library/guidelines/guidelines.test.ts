@@ -52,7 +52,7 @@ it('ends the model’s work when nobody waits for it any more', async () => {
   const drafting = draftGuideline(request, controller.signal);
   await drafting.next();
   const ready = drafting.next();
-  await expect.poll(() => models.requests.length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => models.requests.length).toBe(1);
   controller.abort();
   await expect(ready).rejects.toThrow();
   await expect.poll(() => models.requests[0]?.abandoned).toBe(true);

@@ -43,7 +43,7 @@ it('renames one after the other, goes on after a failure and leaves the owner’
   models.reply({ fail: 'invalidKey' });
   models.reply({ pause: 300 }, '{"name":"Mail Sorting"}');
   const renaming = regenerateNames('w');
-  await expect.poll(() => models.requests.length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => models.requests.length).toBe(3);
   getDb().update(playbooks).set({ name: 'My mails' }).where(eq(playbooks.id, PROMPTS[2]!)).run();
 
   expect(await renaming).toMatchObject({
