@@ -5,7 +5,7 @@ export { isOfIncognitoChat, keepDocumentsClosed } from './incognitoChats.ts';
 export * from './schedules/index.ts';
 export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
-export { badRequest, conflict, refusal, ServiceError } from './ServiceError.ts';
+export { badRequest, conflict, refusal, ServiceError } from '#shared/serviceError.ts';
 export { compilePattern, matchPattern, type PatternOutcome } from './matchPattern.ts';
 export { countRows, hasRow } from './countRows.ts';
 export { liesIn, pathsIn, placesOf, realPathOf } from './filePaths.ts';

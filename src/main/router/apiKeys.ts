@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { ServiceError } from '#main/lib/index.ts';
 import {
   API_KEY_PROVIDER_NAMES,
   API_KEY_PROVIDERS,
@@ -10,7 +11,7 @@ import {
   type ApiKeyProvider,
 } from '#main/models/index.ts';
 import { searchWeb } from '#main/web/index.ts';
-import { procedure, ProcedureError } from './procedure.ts';
+import { procedure } from './procedure.ts';
 
 const ofProvider = z.object({ provider: z.enum(API_KEY_PROVIDERS) });
 
@@ -42,7 +43,7 @@ export const apiKeyProcedures = {
       const test = await testApiKey(provider, searchWeb, key);
       if (test.rejected) {
         const message = `${API_KEY_PROVIDER_NAMES[provider]} did not accept this key. Copy it again, all of it.`;
-        throw new ProcedureError({ code: 'BAD_REQUEST', message });
+        throw new ServiceError('BAD_REQUEST', message);
       }
       storeApiKey(provider, key);
       return test;
@@ -55,7 +56,7 @@ export const apiKeyProcedures = {
 
   testApiKey: procedure.input(ofProvider).mutation(({ input }) => {
     if (getApiKey(input.provider) === null) {
-      throw new ProcedureError({ code: 'BAD_REQUEST', message: 'No API key configured for this provider' });
+      throw new ServiceError('BAD_REQUEST', 'No API key configured for this provider');
     }
     return testApiKey(input.provider, searchWeb);
   }),

@@ -13,9 +13,10 @@ import {
   writeExportFolder,
 } from '#main/db/index.ts';
 import { desktop } from '#main/contracts/desktop.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { procedure, ProcedureError, router } from './procedure.ts';
+import { procedure, router } from './procedure.ts';
 
 const log = createLogger('audit-router');
 
@@ -30,7 +31,7 @@ const PeriodSchema = z.object({ workspaceId: WorkspaceId, from: TimeSchema, to: 
 type Period = z.infer<typeof PeriodSchema>;
 
 function requireAuditLog(message: string): void {
-  if (!isAuditAvailable()) throw new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+  if (!isAuditAvailable()) throw new ServiceError('PRECONDITION_FAILED', message);
 }
 
 const requireExportableLog = () => requireAuditLog('Audit log is not available — nothing to export.');

@@ -11,7 +11,7 @@ import {
 } from '#main/browser/index.ts';
 import { inputEventSchema } from '#shared/browser/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const connectionInput = z.object({ connectionId: z.string().min(1) });
 const ofBrowser = procedure.input(connectionInput);

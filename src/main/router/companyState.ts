@@ -2,7 +2,7 @@ import { z } from 'zod';
 import * as knowledge from '#main/knowledge/index.ts';
 import { listInstalledPrograms } from '#main/rooms/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const inWorkspace = procedure.input(z.object({ workspaceId: z.string().default(DEFAULT_WORKSPACE_ID) }));
 const ofEntity = inWorkspace.input(z.object({ entityId: z.string() }));

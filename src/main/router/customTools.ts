@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { ServiceError } from '#main/lib/index.ts';
 import {
   createCustomTool,
   deleteCustomTool,
@@ -8,7 +9,7 @@ import {
   ToolParametersSchema,
   updateCustomTool,
 } from '#main/tools/index.ts';
-import { procedure, ProcedureError, router } from './procedure.ts';
+import { procedure, router } from './procedure.ts';
 
 const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 
@@ -36,7 +37,7 @@ export const customToolsRouter = router({
     .input(tool.partial().extend({ id: z.string(), status: z.enum(['active', 'disabled']).optional() }))
     .mutation(({ input: { workspaceId, id, ...changes } }) => {
       const updated = updateCustomTool(workspaceId, id, changes);
-      if (!updated) throw new ProcedureError({ code: 'NOT_FOUND', message: 'This tool is gone.' });
+      if (!updated) throw new ServiceError('NOT_FOUND', 'This tool is gone.');
       return updated;
     }),
 

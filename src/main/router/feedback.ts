@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { canSendFeedback, submitFeedback } from '#main/services/index.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const FeedbackSchema = z.object({
   category: z.string().default('other'),

@@ -3,7 +3,7 @@ import * as knowledge from '#main/knowledge/index.ts';
 import { claimsFromRoomSource } from '#main/rooms/index.ts';
 import { roomReplySchema } from '#shared/rooms/index.ts';
 import { changeKnowledgeApplicabilitySchema } from '#shared/knowledge/index.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const inWorkspace = procedure.input(z.object({ workspaceId: z.string() }));
 const ofEntity = inWorkspace.input(z.object({ entityId: z.string() }));

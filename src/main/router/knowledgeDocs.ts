@@ -9,7 +9,7 @@ import {
   KnowledgeUploadSchema,
 } from '#shared/knowledge/index.ts';
 import { GuidelineGenerateStreamInputSchema } from '#shared/schemas/guideline.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const ofDoc = procedure.input(z.object({ id: z.string() }));
 const ofVault = procedure.input(z.object({ vaultId: z.string() }));

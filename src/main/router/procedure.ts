@@ -1,7 +1,6 @@
 import { initTRPC, TRPCError as ProcedureError } from '@trpc/server';
 import { z } from 'zod';
 import { ServiceError } from '#main/lib/index.ts';
-import { ExpensePickError } from '#shared/expenses/index.ts';
 import type { ProcedureErrorRecord } from '#shared/procedureChannel.ts';
 
 const t = initTRPC.create({
@@ -24,7 +23,7 @@ export { ProcedureError };
 export const procedure = t.procedure.use(async ({ next }) => {
   const result = await next();
   const cause = result.ok ? undefined : result.error.cause;
-  if (cause instanceof ServiceError || cause instanceof ExpensePickError) {
+  if (cause instanceof ServiceError) {
     throw new ProcedureError({ code: cause.code, message: cause.message, cause });
   }
   return result;

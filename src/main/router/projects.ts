@@ -10,7 +10,7 @@ import {
   setActiveProject,
   updateProject,
 } from '#main/services/index.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const ProjectCreateSchema = z.object({
   name: z.string().trim().min(1, 'Give the workspace a name').max(80, 'The name is too long'),

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { createLiveSession, transcribeAudio } from '#main/services/index.ts';
-import { router, procedure as procedure } from './procedure.ts';
+import { router, procedure } from './procedure.ts';
 
 const RecordingSchema = z.object({
   audioBase64: z.string(),

@@ -7,9 +7,10 @@ import {
   MIN_SECRET_LENGTH,
   saveWebsiteCredential,
 } from '#main/connections/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { playbookTexts } from '#main/runtime/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { procedure, ProcedureError, router } from './procedure.ts';
+import { procedure, router } from './procedure.ts';
 
 const NameSchema = z
   .string()
@@ -34,7 +35,7 @@ export const websiteCredentialsRouter = router({
         saveWebsiteCredential(input);
       } catch (error) {
         if (!(error instanceof CredentialNameTakenError)) throw error;
-        throw new ProcedureError({ code: 'CONFLICT', message: error.message, cause: error });
+        throw new ServiceError('CONFLICT', error.message, { cause: error });
       }
       return { success: true };
     }),

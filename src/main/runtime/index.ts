@@ -7,7 +7,6 @@ export {
   type ListedChatMessage,
 } from './chat/chatMessages.ts';
 export {
-  ChatRequestError,
   createChatFromRun,
   createChatSession,
   deleteChatSession,

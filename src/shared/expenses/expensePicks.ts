@@ -1,15 +1,16 @@
 import type { QuestionChoice } from '../rooms/cardParts.ts';
 import { resultStatus, type RoomResult } from '../rooms/roomResult.ts';
+import { ServiceError } from '../serviceError.ts';
 import { expenseChoiceRefSchema, type ExpenseCandidate, type ExpenseChoiceRef } from './expenseCandidate.ts';
 import { expenseFieldsComplete } from './importability.ts';
 
 /** From the key of a question to the label of the choice that the owner picked. */
 export type ExpensePicks = Record<string, string>;
 
-/** Its message is written for the owner. */
-export class ExpensePickError extends Error {
-  override readonly name = 'ExpensePickError';
-  readonly code = 'BAD_REQUEST';
+export class ExpensePickError extends ServiceError {
+  constructor(message: string) {
+    super('BAD_REQUEST', message);
+  }
 }
 
 export const expenseRef = (option: QuestionChoice | undefined): ExpenseChoiceRef | undefined =>

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { hasHeldBack, isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { wasHeldBack } from '../checks/heldBack.ts';
 import { chatGateStore } from '../gates/chatGateStore.ts';
@@ -82,10 +82,10 @@ export function answerRun({
 /** The agent reads the note before it next decides what to do. Until then it stays stored. */
 export function steerRun({ message, ...command }: OwnerCommand & { message: string }): void {
   if (isFinalRunStatus(requireStatus(command.runId))) {
-    throw new ProcedureError({
-      code: 'PRECONDITION_FAILED',
-      message: 'This run has ended, so its agent no longer reads instructions. Start it again to use yours.',
-    });
+    throw new ServiceError(
+      'PRECONDITION_FAILED',
+      'This run has ended, so its agent no longer reads instructions. Start it again to use yours.',
+    );
   }
   insertRunCommand({ ...command, type: 'steer', payload: { message } });
   agentRuntime.steerRun(command.runId, message);
@@ -102,10 +102,10 @@ export function resumeRun(runId: string, explicitContinue = false): void {
 export function retryStep(runId: string, stepId = '', note = ''): void {
   const status = requireStatus(runId);
   if (status !== 'failed' && status !== 'completed_with_errors') {
-    throw new ProcedureError({
-      code: 'PRECONDITION_FAILED',
-      message: 'Only a run that failed or finished with issues can be retried. Start a new run instead.',
-    });
+    throw new ServiceError(
+      'PRECONDITION_FAILED',
+      'Only a run that failed or finished with issues can be retried. Start a new run instead.',
+    );
   }
   const message = note.trim();
   if (message) insertRunCommand({ runId, type: 'steer', payload: { message } });
@@ -135,7 +135,7 @@ const CHANGED =
   'This has been changed or answered in the meantime, so your decision was not used. Look at it again.';
 const ENDED = 'This run has ended, so your decision was not used. Start it again to use it.';
 
-const notUsed = (message: string) => new ProcedureError({ code: 'CONFLICT', message });
+const notUsed = (message: string) => new ServiceError('CONFLICT', message);
 
 /** What the owner has said to a question, here or in the chat in which it was asked. The first answer counts. */
 function answersTo(runId: string, inputId: string): unknown[] {
@@ -153,6 +153,6 @@ function answersTo(runId: string, inputId: string): unknown[] {
 
 function requireStatus(runId: string): RunStatus {
   const status = runStatus(runId);
-  if (!status) throw new ProcedureError({ code: 'NOT_FOUND', message: `Run ${runId} not found` });
+  if (!status) throw new ServiceError('NOT_FOUND', `Run ${runId} not found`);
   return status;
 }

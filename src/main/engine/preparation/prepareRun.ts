@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -29,7 +29,7 @@ export async function prepareRun(asked: RunPreparationRequest): Promise<{ runId:
   const playbook = readPlaybook(request);
   if (isRoomJob(playbook) && !request.heldForRoom) {
     const message = 'This is a standing job of a room. Only that room can start it.';
-    throw new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+    throw new ServiceError('PRECONDITION_FAILED', message);
   }
   // Before the copy is narrowed for this run: the stored playbook gets the whole plan.
   ensureSeedCompiled(playbook, workspaceId);
@@ -63,10 +63,7 @@ export function readPlaybook({ playbookId, workspaceId }: RunPreparationRequest)
     .where(and(eq(playbooks.id, playbookId), eq(playbooks.workspaceId, workspaceId)))
     .get();
   if (playbook) return playbook;
-  throw new ProcedureError({
-    code: 'NOT_FOUND',
-    message: 'This playbook is no longer in the workspace. Choose another one.',
-  });
+  throw new ServiceError('NOT_FOUND', 'This playbook is no longer in the workspace. Choose another one.');
 }
 
 /** The run and its reservation stand or fall together. */

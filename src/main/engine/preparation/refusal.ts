@@ -1,5 +1,5 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import type { RunPreparationRequest } from './request.ts';
 
 /** Errors refuse every run; warnings only one that somebody starts by hand without having seen them. */
@@ -9,13 +9,9 @@ export const isRefused = (
 ): boolean => errors.length > 0 || (warnings.length > 0 && mode === 'interactive' && !force);
 
 /** Whoever catches it reads the kind and the whole report from its cause. */
-export function refusal(report: PlaybookReport): ProcedureError {
+export function refusal(report: PlaybookReport): ServiceError {
   const kind = report.errors.length > 0 ? 'validation-errors' : 'validation-warnings';
-  return new ProcedureError({
-    code: 'PRECONDITION_FAILED',
-    message: summarizeReport(kind, report),
-    cause: { kind, report },
-  });
+  return new ServiceError('PRECONDITION_FAILED', summarizeReport(kind, report), { cause: { kind, report } });
 }
 
 export function summarizeReport(

@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { agents, getDb } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import type { PlaybookCopy, RunPreparationRequest } from './request.ts';
@@ -14,11 +14,10 @@ export function resolveRunAgent(
   { id: playbookId, defaultAgentId }: Pick<PlaybookCopy, 'id' | 'defaultAgentId'>,
 ): { id: string; name: string } {
   if (agentId && isAuthoringOnly(agentId)) {
-    throw new ProcedureError({
-      code: 'PRECONDITION_FAILED',
-      message:
-        'Authoring agents cannot execute workflows. Choose an execution teammate or the workspace assistant.',
-    });
+    throw new ServiceError(
+      'PRECONDITION_FAILED',
+      'Authoring agents cannot execute workflows. Choose an execution teammate or the workspace assistant.',
+    );
   }
   const requested = agentId || executableDefault(defaultAgentId) || firstActiveAgent(workspaceId)?.id;
   if (!agentId && defaultAgentId && requested !== defaultAgentId) {

@@ -1,8 +1,8 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq } from 'drizzle-orm';
 import { mcpBridge, qualifiedToolName } from '#main/connections/index.ts';
 import { desktop } from '#main/contracts/desktop.ts';
 import { feedItems, getDb } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { isSourceLink, type SourceLink } from '#shared/schemas/sourceLink.ts';
 import { extractRunOutputText, extractSourceLinks } from '#shared/sourceLinks.ts';
 import { readRun, type RunRow } from '../runs.ts';
@@ -42,11 +42,10 @@ export function isAllowedSourceLinkHost(url: string): boolean {
 
 export async function openSourceLink(url: string): Promise<void> {
   if (!isAllowedSourceLinkHost(url)) {
-    throw new ProcedureError({
-      code: 'BAD_REQUEST',
-      message:
-        'This link was not opened: only secure links to Gmail, Google, Slack and Outlook open from here.',
-    });
+    throw new ServiceError(
+      'BAD_REQUEST',
+      'This link was not opened: only secure links to Gmail, Google, Slack and Outlook open from here.',
+    );
   }
   // As it was read for the check.
   await desktop.openExternal(new URL(url).href);
@@ -104,7 +103,7 @@ const childOf = ({ id, workspaceId, agentId }: RunRow) =>
 
 function requireRun(runId: string): RunRow {
   const run = readRun(runId);
-  if (!run) throw new ProcedureError({ code: 'NOT_FOUND', message: `Run ${runId} not found` });
+  if (!run) throw new ServiceError('NOT_FOUND', `Run ${runId} not found`);
   return run;
 }
 
@@ -112,12 +111,12 @@ function storedLink(parent: RunRow, { sourceLink, feedItemId }: ReplyRequest): S
   const links = feedItemId ? linksOfCard(feedItemId, parent.workspaceId) : extractSourceLinks(parent.outputs);
   const link = links.find(({ kind, url }) => kind === sourceLink.kind && url === sourceLink.url);
   if (link) return link;
-  throw new ProcedureError({
-    code: 'BAD_REQUEST',
-    message: feedItemId
+  throw new ServiceError(
+    'BAD_REQUEST',
+    feedItemId
       ? "SourceLink does not match the feed item's stored source"
       : 'SourceLink does not match any link on the parent run',
-  });
+  );
 }
 
 function linksOfCard(feedItemId: string, workspaceId: string): SourceLink[] {
@@ -139,8 +138,8 @@ function resolveReplyToolNames(kind: SourceLink['kind']): { send: string; read: 
     return { send: owner.qualifiedName, read: reader?.name ?? null };
   }
   const service = SERVICE_NAMES[kind];
-  throw new ProcedureError({
-    code: 'PRECONDITION_FAILED',
-    message: `No connection can reply in ${service} right now. Connect ${service} under Connections, then try again.`,
-  });
+  throw new ServiceError(
+    'PRECONDITION_FAILED',
+    `No connection can reply in ${service} right now. Connect ${service} under Connections, then try again.`,
+  );
 }

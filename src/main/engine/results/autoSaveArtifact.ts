@@ -1,8 +1,7 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq, sql } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
-import { eventBus, hasWorkReadOutside, markOutsideText } from '#main/lib/index.ts';
+import { eventBus, hasWorkReadOutside, markOutsideText, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -62,8 +61,7 @@ export function fileRunDocuments(runId: string, target: unknown): void {
 /** For the owner who wants a run's final text as a document. A run gets one such, also when it was saved by itself. */
 export function saveOutputAsDocument(runId: string, workspaceId: string) {
   const run = readRun(runId);
-  if (run?.workspaceId !== workspaceId)
-    throw new ProcedureError({ code: 'NOT_FOUND', message: 'Run not found' });
+  if (run?.workspaceId !== workspaceId) throw new ServiceError('NOT_FOUND', 'Run not found');
   const saved = getDb()
     .select({ id: artifacts.id, name: artifacts.name, tags: artifacts.tags })
     .from(artifacts)
@@ -72,8 +70,7 @@ export function saveOutputAsDocument(runId: string, workspaceId: string) {
     .find(({ tags }) => tags?.includes(RUN_OUTPUT_ARTIFACT_TAG));
   if (saved) return { artifactId: saved.id, name: saved.name, created: false };
   const content = extractRunOutputText(run.outputs)?.trim();
-  if (!content)
-    throw new ProcedureError({ code: 'BAD_REQUEST', message: 'This run has no output to save yet.' });
+  if (!content) throw new ServiceError('BAD_REQUEST', 'This run has no output to save yet.');
   const { id, name } = storeDocument(
     { runId, workspaceId, baseName: runOutputBaseName(run) },
     { type: 'document', content, tags: [RUN_OUTPUT_ARTIFACT_TAG] },

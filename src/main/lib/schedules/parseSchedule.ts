@@ -1,5 +1,6 @@
 import { Cron } from 'croner';
 import { textOf } from '#shared/isRecord.ts';
+import { ServiceError } from '#shared/serviceError.ts';
 
 /** The least time between two firings of a schedule. */
 export const MIN_SCHEDULE_INTERVAL_MINUTES = 5;
@@ -59,13 +60,12 @@ export const scheduleFault = (schedule: { cron?: unknown; timezone?: unknown }):
 export const prevFireAt = (schedule: Cron, now: number): number | undefined =>
   schedule.previousRuns(1, new Date(now + 1))[0]?.getTime();
 
-/** The owner's schedule would run too often. The message is written for the owner. */
-export class ScheduleTooFrequentError extends Error {
-  override readonly name = 'ScheduleTooFrequentError';
-
+/** The owner's schedule would run too often. */
+export class ScheduleTooFrequentError extends ServiceError {
   constructor(minutes: number) {
     const every = minutes < 1 ? 'less than a minute' : `about every ${Math.round(minutes)} minute(s)`;
     super(
+      'BAD_REQUEST',
       `This schedule is too frequent — it would run ${every}. The minimum interval is ${MIN_SCHEDULE_INTERVAL_MINUTES} minutes to prevent runaway costs. Please choose a less frequent schedule.`,
     );
   }

@@ -1,5 +1,5 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import type { z } from 'zod';
+import { ServiceError } from '#main/lib/index.ts';
 import { resolveModelForTask } from '../policy/resolveModelForTask.ts';
 import type { TaskKind } from '../policy/taskPolicy.ts';
 import { callLLMAndParse } from './callLLMAndParse.ts';
@@ -10,10 +10,7 @@ const DEFAULT_TASK = 'artifact_generate';
 export function modelForDrafts(workspaceId: string, task: TaskKind = DEFAULT_TASK): string {
   const model = resolveModelForTask(task, { workspaceId });
   if (model !== null) return model;
-  throw new ProcedureError({
-    code: 'PRECONDITION_FAILED',
-    message: 'No LLM API key configured. Add one in Settings.',
-  });
+  throw new ServiceError('PRECONDITION_FAILED', 'No LLM API key configured. Add one in Settings.');
 }
 
 /** Has a model draft a record for the owner, who asked for it: no budget holds it back. */

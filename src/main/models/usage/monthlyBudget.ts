@@ -1,5 +1,5 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { getSetting } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { monthlySpend } from './spend.ts';
 
@@ -19,10 +19,10 @@ export function checkMonthlyBudget(workspaceId: string): void {
   if (budget === null) return;
   const spent = monthlySpend(workspaceId);
   if (spent >= budget) {
-    throw new ProcedureError({
-      code: 'FORBIDDEN',
-      message: `Monthly budget of $${budget.toFixed(2)} exceeded (spent $${spent.toFixed(4)})`,
-    });
+    throw new ServiceError(
+      'FORBIDDEN',
+      `Monthly budget of $${budget.toFixed(2)} exceeded (spent $${spent.toFixed(4)})`,
+    );
   }
   if (spent >= budget * WARNING_SHARE)
     log.warn({ workspaceId, spent, budget }, 'Monthly budget 80% consumed');
@@ -34,7 +34,7 @@ export function withinBudget(workspaceId: string): boolean {
     checkMonthlyBudget(workspaceId);
     return true;
   } catch (error) {
-    if (error instanceof ProcedureError) return false;
+    if (error instanceof ServiceError) return false;
     throw error;
   }
 }

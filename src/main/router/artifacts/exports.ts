@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { exportArtifact, getSlideThumbnail, printArtifact } from '#main/documents/index.ts';
 import { ExportFormatSchema } from '#shared/documents/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const ofDocument = procedure.input(z.object({ id: z.string() }));
 const asShown = ofDocument.input(z.object({ content: z.string().optional() }));

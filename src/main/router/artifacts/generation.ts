@@ -12,7 +12,7 @@ import {
   GenerationRequestSchema,
   SlideContentRequestSchema,
 } from '#shared/schemas/generation.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const ofIntent = procedure.input(GenerationRequestSchema);
 

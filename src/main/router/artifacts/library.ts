@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { createTextArtifact } from '#main/files/index.ts';
 import * as documents from '#main/documents/index.ts';
 import { DocxModeSchema } from '#shared/documents/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const ofDocument = procedure.input(z.object({ id: z.string() }));
 const ofUpload = procedure.input(z.object({ tempPath: z.string() }));

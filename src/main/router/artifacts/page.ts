@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { attachImage, draftSections } from '#main/documents/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const ofDocument = procedure.input(z.object({ artifactId: z.string() }));
 

@@ -3,7 +3,7 @@ import * as documents from '#main/documents/index.ts';
 import { listCrewDirectory } from '#main/rooms/index.ts';
 import { ArtifactUpdateSchema, NewArtifactSchema } from '#shared/documents/index.ts';
 import { DocumentLifecycleSchema } from '#shared/schemas/artifact.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const ofDocument = procedure.input(z.object({ id: z.string() }));
 const ofVersion = procedure.input(z.object({ artifactId: z.string(), versionId: z.string() }));

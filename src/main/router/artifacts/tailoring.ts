@@ -17,7 +17,7 @@ import {
   TailorProvenanceSchema,
   TailorStreamInputSchema,
 } from '#shared/schemas/tailoring.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const ofDocument = procedure.input(z.object({ artifactId: z.string() }));
 const ofCheck = ofDocument.input(z.object({ checkId: z.string() }));

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { ServiceError } from '#main/lib/index.ts';
 import {
   inboxCardNoReply,
   inboxNotForMe,
@@ -17,7 +18,7 @@ import {
 } from '#main/programs/inbox/index.ts';
 import { verifyOnlyInbox } from '#main/rooms/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
-import { ProcedureError } from '../procedure.ts';
+import {} from '../procedure.ts';
 import { inboxProcedure, onRow } from './guard.ts';
 
 const onRows = inboxProcedure.input(z.object({ rowIds: z.array(z.string().min(1)) }));
@@ -36,7 +37,7 @@ export const actionProcedures = {
     .mutation(({ input }) => {
       // It alone reaches a stranger, and cannot be taken back.
       if (input.action === 'unsubscribe' && !input.confirmed) {
-        throw new ProcedureError({ code: 'BAD_REQUEST', message: 'Confirm that you want to unsubscribe.' });
+        throw new ServiceError('BAD_REQUEST', 'Confirm that you want to unsubscribe.');
       }
       return runInboxLineAction(input.workspaceId, input);
     }),

@@ -6,7 +6,7 @@ import {
   revokeRoomToolGrant,
   runCardAction,
 } from '#main/rooms/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const room = z.object({ workspaceId: z.string(), programId: z.string() });
 const cardAsRead = room.extend({ cardId: z.string(), revision: z.int().positive() });

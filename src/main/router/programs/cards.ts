@@ -16,7 +16,7 @@ import {
   takeUpRoomRecord,
 } from '#main/rooms/index.ts';
 import { cardAnswersSchema, MAX_CARD_DRAFT, type RoomResult } from '#shared/rooms/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 
 const room = z.object({ workspaceId: z.string(), programId: z.string() });
 const card = room.extend({ id: z.string() });

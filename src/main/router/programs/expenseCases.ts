@@ -7,7 +7,7 @@ import {
   selectExpenseRoomQuickBooks,
   switchRoomCaseQueue,
 } from '#main/programs/expenses/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 import { cardAsRead } from './cards.ts';
 
 const room = cardAsRead.pick({ workspaceId: true, programId: true });

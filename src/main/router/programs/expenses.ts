@@ -12,7 +12,7 @@ import {
   withdrawUnapprovedExpenseAction,
 } from '#main/programs/expenses/index.ts';
 import { cardAnswersSchema } from '#shared/rooms/index.ts';
-import { procedure as procedure } from '../procedure.ts';
+import { procedure } from '../procedure.ts';
 import { cardAsRead, onCard } from './cards.ts';
 
 const room = cardAsRead.pick({ workspaceId: true, programId: true });

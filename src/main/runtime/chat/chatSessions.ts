@@ -16,6 +16,7 @@ import {
   hasWorkReadOutside,
   keepDocumentsClosed,
   markWork,
+  refusal,
 } from '#main/lib/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
@@ -35,11 +36,6 @@ export type ChatSession = typeof chatSessions.$inferSelect;
 export interface ListedChatSession extends ChatSession {
   /** The playbook session whose planner answers in this chat. */
   authoringSessionId: string | null;
-}
-
-/** A request that the chat can't fulfil. The message is written for the owner. */
-export class ChatRequestError extends Error {
-  override readonly name = 'ChatRequestError';
 }
 
 const titleBegins = (prefix: string): SQL =>
@@ -90,7 +86,7 @@ function storedAgentId(workspaceId: string, agentId: string | null | undefined):
     .from(agents)
     .where(and(eq(agents.id, agentId), eq(agents.workspaceId, workspaceId)))
     .get();
-  if (!agent) throw new ChatRequestError('This agent no longer exists. Choose another one.');
+  if (!agent) throw refusal('This agent no longer exists. Choose another one.');
   return agentId;
 }
 
@@ -132,7 +128,7 @@ export function createChatFromRun(chat: {
     .from(workflowRuns)
     .where(and(eq(workflowRuns.id, sourceRunId), eq(workflowRuns.workspaceId, workspaceId)))
     .get();
-  if (!run) throw new ChatRequestError('This run no longer exists.');
+  if (!run) throw refusal('This run no longer exists.');
   const answer = extractRunOutputText(run.outputs);
   return db.transaction(() => {
     const { id } = createChatSession(chat);
@@ -160,7 +156,7 @@ export function updateChatSession(
   changes: { agentId?: string | null | undefined; title?: string | undefined },
 ): void {
   const session = findChatSession(id);
-  if (!session) throw new ChatRequestError('This chat no longer exists.');
+  if (!session) throw refusal('This chat no longer exists.');
   const title = changes.title?.trim();
   const update = {
     ...(changes.agentId !== undefined && { agentId: storedAgentId(session.workspaceId, changes.agentId) }),
@@ -174,9 +170,7 @@ export function updateChatSession(
 export async function deleteChatSession(id: string): Promise<void> {
   const session = findChatSession(id);
   if (session && roomChats.roomSessionIds(session.workspaceId).has(id)) {
-    throw new ChatRequestError(
-      'Archive the program to hide this room. Its saved conversation must be retained.',
-    );
+    throw refusal('Archive the program to hide this room. Its saved conversation must be retained.');
   }
   // Its last words would otherwise come back after the deletion.
   await agentRuntime.abortChat(id);

@@ -3,12 +3,12 @@ import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
-import { markOutsideText, markWork, screenMessage } from '#main/lib/index.ts';
+import { markOutsideText, markWork, screenMessage, refusal } from '#main/lib/index.ts';
 import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
 import { resolveModelUnaliased } from '../turn/chooseModel.ts';
 import { followTurn } from './afterTurn.ts';
 import { chatHistory } from './chatMessages.ts';
-import { ChatRequestError, findChatSession, type ChatSession } from './chatSessions.ts';
+import { findChatSession, type ChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 import { saveWaitingAnswers } from './unsavedAnswers.ts';
 
@@ -33,9 +33,8 @@ export async function sendChatMessage(
 ): Promise<{ userMessageId: string; queued: boolean }> {
   const { sessionId, workspaceId } = input;
   const session = findChatSession(sessionId);
-  if (!session) throw new ChatRequestError('This chat no longer exists. Start a new one.');
-  if (session.workspaceId !== workspaceId)
-    throw new ChatRequestError('This chat belongs to another project.');
+  if (!session) throw refusal('This chat no longer exists. Start a new one.');
+  if (session.workspaceId !== workspaceId) throw refusal('This chat belongs to another project.');
 
   // Before it is stored: the window gives a refused text back to the composer.
   const content = screenMessage(input.content);
@@ -80,7 +79,7 @@ function taskFor(
     .where(eq(agents.id, acting))
     .get();
   if (!agent && acting !== DEFAULT_ASSISTANT_AGENT_ID) {
-    throw new ChatRequestError('This agent no longer exists. Choose another one for this chat.');
+    throw refusal('This agent no longer exists. Choose another one for this chat.');
   }
   const authoring = getDb()
     .select({ id: authoringSessions.id })

@@ -1,6 +1,7 @@
-import type { PageContents, PageFrame } from '#main/contracts/desktop.ts';
-import { createLogger } from '#main/log/index.ts';
 import { TRPCError as ProcedureError } from '@trpc/server';
+import type { PageContents, PageFrame } from '#main/contracts/desktop.ts';
+import { ServiceError } from '#main/lib/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { PROCEDURE_CHANNEL, type ProcedureReply, type RequestId } from '#shared/procedureChannel.ts';
 import { buildError, raisedFailure } from './buildError.ts';
 import { causesOf } from './ownerMessage.ts';
@@ -37,10 +38,14 @@ export function createReplies(
       const failure = raisedFailure(err);
       // The window gets plain words for these, so the log has to keep the reason. A query's own error
       // repeats the values that were to be stored; the one behind it does not.
-      if (!(failure instanceof ProcedureError) || failure.cause) {
+      if (!(failure instanceof ProcedureError) || reasonBehind(failure)) {
         log.error({ err: causesOf(failure).at(-1) ?? failure, path: dottedPath }, 'A procedure failed');
       }
       send({ id, error: buildError(err, dottedPath) });
     },
   };
 }
+
+/** A refusal is no failure, unless something else has caused it. */
+const reasonBehind = ({ cause }: ProcedureError): unknown =>
+  cause instanceof ServiceError ? cause.cause : cause;

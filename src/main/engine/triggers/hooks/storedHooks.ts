@@ -1,8 +1,7 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { asc, eq } from 'drizzle-orm';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, timestamp } from '#main/db/index.ts';
-import { assertScheduleInterval, scheduleFault } from '#main/lib/index.ts';
+import { assertScheduleInterval, scheduleFault, ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { textOf } from '#shared/isRecord.ts';
 import type { HookCreate, HookUpdate } from '#shared/schemas/hook.ts';
@@ -85,10 +84,7 @@ export function webhookAccess(id: string): WebhookAccess {
   const { webhookSecret, type } = requireHook(id);
   const address = webhookServer.addressOf(id);
   if (type !== 'webhook' || !webhookSecret) {
-    throw new ProcedureError({
-      code: 'BAD_REQUEST',
-      message: 'This automation is not started by a webhook.',
-    });
+    throw new ServiceError('BAD_REQUEST', 'This automation is not started by a webhook.');
   }
   if (!address) throw new Error('Webhooks are not answered yet. Try again in a moment.');
   return { ...address, secret: readWebhookSecret(webhookSecret), signatureHeader: SIGNATURE_HEADER };
@@ -97,10 +93,10 @@ export function webhookAccess(id: string): WebhookAccess {
 function requireHook(id: string): HookRow {
   const hook = readHook(id);
   if (hook) return hook;
-  throw new ProcedureError({
-    code: 'NOT_FOUND',
-    message: 'This automation no longer exists. Go back to the list of automations.',
-  });
+  throw new ServiceError(
+    'NOT_FOUND',
+    'This automation no longer exists. Go back to the list of automations.',
+  );
 }
 
 const playbookOf = ({ action, playbookId }: Pick<HookCreate, 'action' | 'playbookId'>): string =>
@@ -109,6 +105,6 @@ const playbookOf = ({ action, playbookId }: Pick<HookCreate, 'action' | 'playboo
 function checkSchedule({ type, config }: Pick<HookRow, 'type' | 'config'>): void {
   if (type !== 'schedule') return;
   const fault = scheduleFault(config);
-  if (fault) throw new ProcedureError({ code: 'BAD_REQUEST', message: fault });
+  if (fault) throw new ServiceError('BAD_REQUEST', fault);
   assertScheduleInterval(textOf(config.cron) ?? '');
 }

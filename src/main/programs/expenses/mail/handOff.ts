@@ -10,7 +10,7 @@ import {
   type ChannelMessage,
   type EmailChannel,
 } from '#main/email/index.ts';
-import { getProgramFlag } from '#main/lib/index.ts';
+import { getProgramFlag, ServiceError } from '#main/lib/index.ts';
 import { connectionRow, getProgramRoomBudget, localProgramDefinition } from '#main/rooms/index.ts';
 import { localDate } from '#shared/localDate.ts';
 import { createEmailExpenseCard } from './intake.ts';
@@ -20,8 +20,10 @@ import { changeMessage, readMessages, reasonOf } from './messages.ts';
 const PURPOSE_NOTES = new Map([['expense_intake', 'Nothing goes to QuickBooks until you approve it there.']]);
 
 /** The owner reads its message. */
-export class EmailHandoffRefused extends Error {
-  override readonly name = 'EmailHandoffRefused';
+export class EmailHandoffRefused extends ServiceError {
+  constructor(message: string, options?: ErrorOptions) {
+    super('BAD_REQUEST', message, options);
+  }
 }
 
 const takesEmail = ({ enabled, purpose, workspaceId }: EmailChannel): boolean =>

@@ -1,18 +1,18 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq, inArray } from 'drizzle-orm';
 import { desktop } from '#main/contracts/desktop.ts';
 import { agents, chatSessions, getDb, playbooks, timestamp, todos, workflowRuns } from '#main/db/index.ts';
 import { writeWhereChosen } from '#main/documents/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { getAgent, type Agent } from './agents.ts';
 
-const refusal = (message: string) => new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+const refusal = (message: string) => new ServiceError('PRECONDITION_FAILED', message);
 
 function requireOwnAgent(id: string): Agent {
   const agent = isSystemAgentId(id) ? null : getAgent(id);
-  if (!agent) throw new ProcedureError({ code: 'NOT_FOUND', message: 'Agent not found' });
+  if (!agent) throw new ServiceError('NOT_FOUND', 'Agent not found');
   return agent;
 }
 

@@ -1,6 +1,6 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq } from 'drizzle-orm';
 import { agents, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AgentCreate, AgentUpdate } from '#shared/schemas/agent.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
@@ -72,6 +72,6 @@ export function updateAgent({ id, ...changes }: AgentUpdate): Agent {
   }
   const agent = getAgent(id);
   // Told, so that nobody takes the edits for saved.
-  if (!agent) throw new ProcedureError({ code: 'NOT_FOUND', message: 'Agent not found' });
+  if (!agent) throw new ServiceError('NOT_FOUND', 'Agent not found');
   return agent;
 }

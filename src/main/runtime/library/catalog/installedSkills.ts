@@ -1,7 +1,7 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq, isNotNull } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, skills, timestamp } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { type SkillCatalogEntry, SkillCatalogEntrySchema } from '#shared/schemas/skillCatalog.ts';
 import {
@@ -116,7 +116,7 @@ const loadSkillCatalog = (): SkillCatalogEntry[] =>
 function findEntry(entryId: string): SkillCatalogEntry {
   const entry = loadSkillCatalog().find(({ id }) => id === entryId);
   if (entry) return entry;
-  throw new ProcedureError({ code: 'NOT_FOUND', message: `Catalog entry ${entryId} not found` });
+  throw new ServiceError('NOT_FOUND', `Catalog entry ${entryId} not found`);
 }
 
 const findInstalled = (entryId: string, workspaceId: string): SkillRow | undefined =>
@@ -127,12 +127,12 @@ const findInstalled = (entryId: string, workspaceId: string): SkillRow | undefin
     .get();
 
 function assertReplaceable(skill: SkillRow | undefined, force: boolean): SkillRow {
-  if (!skill) throw new ProcedureError({ code: 'NOT_FOUND', message: 'This skill is not installed.' });
+  if (!skill) throw new ServiceError('NOT_FOUND', 'This skill is not installed.');
   if (force || !isLocallyEdited(skill)) return skill;
-  throw new ProcedureError({
-    code: 'CONFLICT',
-    message: 'This skill has local edits. Updating will overwrite them — confirm to proceed.',
-  });
+  throw new ServiceError(
+    'CONFLICT',
+    'This skill has local edits. Updating will overwrite them — confirm to proceed.',
+  );
 }
 
 /** Whether the text is no longer the one that was installed; its formatting does not count. */

@@ -1,4 +1,4 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
+import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { SkillCatalogEntry } from '#shared/schemas/skillCatalog.ts';
 import { buildRawUrl, fetchErrorMessage, fetchSkillMd } from './fetchSkillMd.ts';
@@ -21,10 +21,7 @@ export async function resolveSkillBody(entry: SkillCatalogEntry): Promise<SkillB
   if (entry.instructions) return { body: entry.instructions, sourceUrl: null, sourceRevision: null };
   const { repo, path, sourceRevision } = entry;
   if (!repo || !path || !sourceRevision) {
-    throw new ProcedureError({
-      code: 'INTERNAL_SERVER_ERROR',
-      message: 'Catalog entry is missing fetch coordinates.',
-    });
+    throw new ServiceError('INTERNAL_SERVER_ERROR', 'Catalog entry is missing fetch coordinates.');
   }
   const file = { repo, path, sourceRevision };
   const fetched = await fetchSkillMd(file);
@@ -41,5 +38,5 @@ export async function resolveSkillBody(entry: SkillCatalogEntry): Promise<SkillB
   }
 }
 
-const refusal = (message: string, cause?: unknown): ProcedureError =>
-  new ProcedureError({ code: 'BAD_REQUEST', message, cause });
+const refusal = (message: string, cause?: unknown): ServiceError =>
+  new ServiceError('BAD_REQUEST', message, { cause });

@@ -1,14 +1,13 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { eq } from 'drizzle-orm';
 import { getDb, playbooks, playbookSources, timestamp } from '#main/db/index.ts';
-import { passOnOutsideText } from '#main/lib/index.ts';
+import { passOnOutsideText, ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { getPlaybook } from './playbooks.ts';
 
 /** The copy is the owner's own and starts nothing by itself. Its sources come without their keys. */
 export function duplicatePlaybook(originalId: string): { id: string; name: string } {
   const original = getPlaybook(originalId);
-  if (!original) throw new ProcedureError({ code: 'NOT_FOUND', message: 'This workflow no longer exists.' });
+  if (!original) throw new ServiceError('NOT_FOUND', 'This workflow no longer exists.');
   const copy = { id: generateId(), name: `${original.name} (copy)` };
   const { trigger } = original;
   const now = timestamp();

@@ -1,8 +1,7 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { and, eq } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { getDb, playbooks, timestamp, workflowRuns } from '#main/db/index.ts';
-import { scheduleFault } from '#main/lib/index.ts';
+import { scheduleFault, ServiceError } from '#main/lib/index.ts';
 import { redirectResult, resolveSelfAddresses } from '#main/plans/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import type { PlaybookUpdate } from '#shared/schemas/playbook.ts';
@@ -85,13 +84,10 @@ export function updatePlaybook(
   { byOwner = false } = {},
 ): PlaybookRow | null {
   if (changes.defaultAgentId !== undefined && !changes.defaultAgentId) {
-    throw new ProcedureError({
-      code: 'BAD_REQUEST',
-      message: 'defaultAgentId is required — pick a role before saving.',
-    });
+    throw new ServiceError('BAD_REQUEST', 'defaultAgentId is required — pick a role before saving.');
   }
   const fault = triggerFault(changes.trigger);
-  if (fault) throw new ProcedureError({ code: 'BAD_REQUEST', message: fault });
+  if (fault) throw new ServiceError('BAD_REQUEST', fault);
   const before = getPlaybook(id);
   if (!before) return null;
   const defaultAgentId = changes.defaultAgentId ?? before.defaultAgentId;
@@ -132,11 +128,10 @@ function redirected({ outputDestination: to }: Omit<PlaybookChanges, 'id'>, befo
   if (!to) return {};
   const told = redirectResult(before, from, to, resolveSelfAddresses(before.workspaceId));
   if (!told) {
-    throw new ProcedureError({
-      code: 'BAD_REQUEST',
-      message:
-        "This workflow's steps say themselves whom they write to, and that can't be changed here. Choose Edit in its menu and tell the planner where the result should go.",
-    });
+    throw new ServiceError(
+      'BAD_REQUEST',
+      "This workflow's steps say themselves whom they write to, and that can't be changed here. Choose Edit in its menu and tell the planner where the result should go.",
+    );
   }
   if (to.kind === from.kind) return told;
   const finalOutput = told.finalOutput ?? before.finalOutput;

@@ -1,6 +1,6 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { desc, eq } from 'drizzle-orm';
 import { getDb, skills, timestamp } from '#main/db/index.ts';
+import { ServiceError } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { Skill, SkillCreate, SkillUpdate } from '#shared/schemas/skill.ts';
 import { storedInstructions } from './skillInstructions.ts';
@@ -52,7 +52,7 @@ export function updateSkill({ id, instructions, ...changes }: SkillUpdate): Skil
     .returning()
     .get();
   // Told, so that nobody takes the edits for saved.
-  if (!skill) throw new ProcedureError({ code: 'NOT_FOUND', message: 'Skill not found' });
+  if (!skill) throw new ServiceError('NOT_FOUND', 'Skill not found');
   return skill;
 }
 
