@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { InlineDiff } from '#renderer/chat/panels/approval/ChangeList.tsx';
-import { computeDiff, diffWords, type DiffSegment } from '#renderer/chat/model/changes/diffTokens.ts';
+import { computeDiff, diffWords, type DiffSegment } from '#renderer/chat/model/changes/diffTexts.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';

@@ -5,7 +5,7 @@ import {
   updateApprovalArgAtPath,
   type ArgPath,
 } from '#shared/approval/index.ts';
-import { computeDiff, diffWords } from './diffTokens.ts';
+import { computeDiff, diffWords } from './diffTexts.ts';
 
 describe('word differences', () => {
   const marks = { same: '', removed: '-', added: '+' };

@@ -1,6 +1,6 @@
 import { cn } from '#renderer/ui/cn.ts';
 import { ExactText } from '#renderer/ui/ExactText.tsx';
-import { diffWords, type DiffSegment } from '../../model/changes/diffTokens.ts';
+import { diffWords, type DiffSegment } from '../../model/changes/diffTexts.ts';
 import type { EditChange } from '#shared/approval/index.ts';
 
 const segStyle: Record<DiffSegment['type'], string> = {

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
-import { computeDiff, type DiffLine } from '../../model/changes/diffTokens.ts';
+import { computeDiff, type DiffLine } from '../../model/changes/diffTexts.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
