@@ -1,4 +1,4 @@
-import { computeDiff } from '#renderer/chat/model/changes/diffTokens.ts';
+import { computeDiff } from '#renderer/chat/model/changes/diffTexts.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { agentEventToTrace } from '#renderer/chat/model/activity/traceEvents.ts';
 import { reduceTraceEvents } from '#renderer/chat/model/activity/traceReducer.ts';

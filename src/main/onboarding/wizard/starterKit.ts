@@ -21,7 +21,7 @@ import {
 } from '#shared/packs/catalog.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import type { z } from 'zod';
-import { autoConnectFetch, autoConnectFilesystem } from './automaticConnections.ts';
+import { autoConnectFetch, autoConnectFilesystem } from '../automaticConnections.ts';
 import { ConciergeError, runConciergeProposal } from './concierge.ts';
 
 const log = createLogger('onboarding');
