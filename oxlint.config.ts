@@ -94,6 +94,10 @@ const mainFromWindow = {
   allowTypeImports: true,
 };
 
+/** Both sides share one type check, which knows the page's names and Node's alike. */
+const notHere = (names: string[], where: string) =>
+  ['error' as const, ...names.map((name) => ({ name, message: `${where} has no ${name}.` }))] as const;
+
 const windowLayerRules = windowLayers.flatMap((folders, height) =>
   folders.map((folder): OxlintOverride => {
     const forbidden = windowLayers
@@ -177,6 +181,24 @@ export default defineConfig({
           },
         ],
       },
+    },
+    {
+      files: ['src/main/**/*.ts'],
+      // Parts of the browser's host run in the pages that it reads.
+      excludeFiles: ['**/*.test.ts', '**/*.fixture.ts', 'src/main/workers/browser-host/**'],
+      rules: {
+        'no-restricted-globals': notHere(['window', 'document', 'localStorage'], 'The main process'),
+      },
+    },
+    {
+      files: ['src/renderer/**/*.{ts,tsx}'],
+      excludeFiles: ['**/*.test.ts', '**/*.test.tsx', '**/testing/**'],
+      rules: { 'no-restricted-globals': notHere(['process', 'Buffer', 'setImmediate'], 'The window') },
+    },
+    {
+      files: ['src/**/*.{ts,tsx}'],
+      excludeFiles: ['**/*.test.ts', '**/*.test.tsx', '**/*.fixture.ts'],
+      rules: { 'max-lines': ['error', 400] },
     },
     {
       files: ['src/renderer/**/*.{ts,tsx}'],
