@@ -126,6 +126,20 @@ it('lets all attempts and helpers of a run spend one limit', async () => {
   expect(readRun(runId)?.error).toContain('stopped at the limit');
 });
 
+it('knows what a run has cost that ends without an answer', async () => {
+  script = async ({ task: { runId = null, workspaceId } }) => {
+    const usage = { id: 'one', workspaceId, runId, model: 'm', inputTokens: 1, outputTokens: 1 };
+    getDb()
+      .insert(llmUsage)
+      .values({ ...usage, cost: 0.4, createdAt: timestamp() })
+      .run();
+    throw new Error('The list is gone.');
+  };
+  const runId = storeQueuedRun();
+  executionEngine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)).toMatchObject({ status: 'failed', cost: 0.4 }));
+});
+
 it('begins once the connection is back that the work needs', async () => {
   addConnection('c1', { transport: 'http', url: 'http://localhost', headers: {} }, { status: 'connected' });
   let isBack = false;
