@@ -10,6 +10,7 @@ const layers = [
   ['connections'],
   ['feed', 'files', 'web', 'analytics'],
   ['knowledge'],
+  ['rooms/directory'],
   ['tools'],
   ['documents', 'plans'],
   ['datasets', 'oversight'],

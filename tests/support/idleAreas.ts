@@ -15,15 +15,10 @@ import { rfpCollection } from '#main/contracts/rfpCollection.ts';
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { feedRanking, programReporting, rfpRecords } from '#main/contracts/feed.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
-import { programWork, roomSources, roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
-import { roomChats, roomWorkflows } from '#main/contracts/roomTurns.ts';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
-import { roomFiles } from '#main/contracts/roomFiles.ts';
-import { roomOffers } from '#main/contracts/roomOffers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import { roomReplyUpkeep } from '#main/contracts/startupWork.ts';
-import { DIRECT_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import { roomUsageSource } from '#main/contracts/usageSources.ts';
 
 const nothing = () => {};
@@ -79,35 +74,9 @@ export function provideIdleAreas(): void {
     forgetConnectionInRooms: nothing,
   });
   idle(roomBudgets, { reserveForCall: () => undefined });
-  idle(roomSources, { enforceProgramWorkSourceLimit: ({ args }) => ({ args, changed: false }) });
   idle(roomUsageSource, { listRooms: () => [] });
-  idle(roomChats, {
-    findRequest: () => null,
-    roomSessionIds: () => new Set(),
-    directSessionHomeTitles: () => (session) => session.title.slice(DIRECT_SESSION_TITLE_PREFIX.length),
-  });
   idle(roomReplyUpkeep, { checkUnconfirmedRoomReplies: async () => ({ checked: 0, completed: 0 }) });
   idle(programDirectory, { hasProgram: () => false, roomName: () => undefined });
-  idle(roomOffers, { listRoomOffers: () => [] });
-  idle(roomFiles, { hasProgram: () => false });
-  idle(roomPrograms, {
-    localProgramDefinition: () => undefined,
-    programForRoomSession: () => undefined,
-    programIdForPlaybook: () => null,
-    isPlaybookOnHold: () => false,
-    roomBriefing: () => '',
-  });
-  idle(roomMaterials, {
-    materialContextRefs: () => [],
-    materialRefsForPlaybook: () => [],
-    directSessionMaterialRefs: () => [],
-  });
-  idle(programWork, { isProcessingFor: () => false, processingProgramWorkSessionForRun: () => null });
-  idle(roomWorkflows, {
-    listRoomWorkflows: () => [],
-    listWebAccessProposals: () => [],
-    responsibilityOfRun: () => undefined,
-  });
   idle(rfpCollection, {
     beginSearch: () => undefined,
     modelAllowance: () => undefined,

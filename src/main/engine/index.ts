@@ -96,7 +96,7 @@ export { readStoredRun, watchRun } from './history/watchRun.ts';
 export { resolveAvailableTools } from './preparation/validation/playbookAgent.ts';
 export { validatePlaybook } from './preparation/validation/validatePlaybook.ts';
 export { prepareRunInputs } from './briefing/runInputs.ts';
-export { renderCharterBlock } from './briefing/renderCharterBlock.ts';
+
 export { programRoomPayloadRevision } from './outward/roomActions.ts';
 export { dispatchMcpToolCall } from './outward/dispatchMcpToolCall.ts';
 export { critiquePlaybook } from './preparation/validation/critiquePlaybook.ts';

@@ -49,3 +49,4 @@ export { fileTypeOf, isTextExtractable, withOccurrences } from './mail/attachmen
 export { formatSize } from './mail/attachments.ts';
 export { usageScope, type UsageAttribution } from './events/EventBus.ts';
 export { bindAll, type BoundTo } from './bindAll.ts';
+export { type ContextRef, parseContextRefs } from './parseContextRefs.ts';

@@ -240,3 +240,4 @@ export {
   READY_MADE_SETUP,
   roomQuickBooksCompany,
 } from './requests/caseQueue.ts';
+export { renderCharterBlock } from './definitions/renderCharterBlock.ts';

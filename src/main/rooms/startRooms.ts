@@ -5,24 +5,19 @@ import { provideAnsweredReplies } from './cards/answers/answeredReply.ts';
 import { checkUnconfirmedRoomReplies, recoverInterruptedRoomSends } from './cards/replies/unconfirmed.ts';
 import { roomBudgets } from '#main/contracts/models.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
-import { programWork, roomSources, roomWorkflows } from '#main/contracts/roomTurns.ts';
 import { roomUsageSource } from '#main/contracts/usageSources.ts';
 import { recoverResponsibilityClaims } from './jobs/claims.ts';
 import { keepRoomsGoing } from './jobs/keepRoomsGoing.ts';
 import { unblockJobsOfEarlierVersions } from './jobs/jobHooks.ts';
-import { responsibilityForRun } from './jobs/jobRows.ts';
-import { listRoomWorkflows, listWebAccessProposals } from './jobs/webAccessProposals.ts';
 import { listReportedRooms } from './jobs/budget/roomBudget.ts';
 import { reserveForCall } from './jobs/budget/reservations.ts';
 import { invalidateProgramRoomSetupBindingsForConnection } from './setup/bindings.ts';
-import { enforceProgramWorkSourceLimit } from './setup/sourceLimit.ts';
 import { provideRoomRequests, recoverRoomRequests } from './requests/engineJoin.ts';
 import { watchRepliesForNextSteps } from './requests/nextSteps.ts';
 import { watchBudgetPauses } from './requests/stoppedRequests.ts';
 import { recoverInterruptedFastActions } from './reviews/fastActions.ts';
-import { isProcessingFor, processingProgramWorkSessionForRun } from './reviews/sessionStore.ts';
 import { forgetConnectionInRooms, startProgramModules } from './definitions/programModules.ts';
-import { providePrograms } from './definitions/providePrograms.ts';
+import { providePrograms } from './directory/directory.ts';
 import { recoverInterruptedVerifications } from './learned/verification.ts';
 import { recoverRoomBackgrounds, resumeWaitingChecks } from './jobs/background/schedule.ts';
 
@@ -38,16 +33,9 @@ export function provideRooms(): Stop {
     providePrograms(),
     provideRoomRequests(),
     provideAnsweredReplies(),
-    provide(roomWorkflows, {
-      listRoomWorkflows,
-      listWebAccessProposals,
-      responsibilityOfRun: responsibilityForRun,
-    }),
-    provide(programWork, { isProcessingFor, processingProgramWorkSessionForRun }),
     provide(roomReplyUpkeep, { checkUnconfirmedRoomReplies }),
     provide(roomBindings, { invalidateProgramRoomSetupBindingsForConnection, forgetConnectionInRooms }),
     provide(roomBudgets, { reserveForCall }),
-    provide(roomSources, { enforceProgramWorkSourceLimit }),
     provide(roomUsageSource, { listRooms: listReportedRooms }),
   ]);
 }

@@ -54,7 +54,7 @@ export type {
 export { toolRegistry, type ToolOfferOptions, editDistance } from './registry/ToolRegistry.ts';
 export { getMaxTracePayloadCharsForTool, isReadOnlyModeTool } from './registry/toolRules.ts';
 export { connectionState, waitWhileReconnecting, type RoomConnectionState } from './rooms/connectionState.ts';
-export { parseContextRefs, type ContextRef } from './rooms/parseContextRefs.ts';
+
 export { resolveRoomRunTools, type RoomRunTools } from './rooms/resolveRoomRunTools.ts';
 export {
   programRoomCanUseTool,

@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { roomFiles } from '#main/contracts/roomFiles.ts';
-import { provide } from '#main/contracts/service.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
+import { PROGRAMS } from '#main/rooms/definitions/builtInPrograms.ts';
+import { roomMaterials, roomPrograms } from '#main/rooms/directory/index.ts';
 import { MASKED_PASSWORD as MASK, type RecipeLogEntry } from '#shared/browser/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { browserAgentDirs } from '../host/folders.ts';
 import { touchesBrowserFiles, uploadsForeignFile } from './browserFiles.ts';
@@ -146,7 +147,9 @@ test('only new files that are nobody’s yet count as downloads', async () => {
 
 test('a download joins the room of its own workspace, or leaves nothing behind', async () => {
   const addDocument = vi.fn<() => void>();
-  onTestFinished(provide(roomFiles, { hasProgram: (workspaceId) => workspaceId === 'w', addDocument }));
+  onTestFinished(standIn(roomMaterials, { addDocument }));
+  const localProgramDefinition = (workspaceId: string) => (workspaceId === 'w' ? PROGRAMS[0] : undefined);
+  onTestFinished(standIn(roomPrograms, { localProgramDefinition }));
   const file = output('chat/downloads/1-receipt.txt');
   writeFileSync(join(home, 'own.txt'), 'private');
   symlinkSync(join(home, 'own.txt'), `${file}.txt`);

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { copyFile, lstat, mkdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { roomFiles } from '#main/contracts/roomFiles.ts';
 import { timestamp } from '#main/db/index.ts';
 import {
   BINARY_FORMATS,
@@ -12,6 +11,7 @@ import {
 } from '#main/files/index.ts';
 import { formatSize, liesIn, realPathOf, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { roomMaterials, roomPrograms } from '#main/rooms/directory/index.ts';
 import { runWorkbench, type EvidenceText } from '#main/tools/index.ts';
 import { decodeText } from '#shared/decodeText.ts';
 import { generateId } from '#shared/ids.ts';
@@ -147,7 +147,7 @@ export async function addBrowserDownloadToRoom(
   }
   const content = await readDownloadText(real);
   if (!content.read) throw new ServiceError('BAD_REQUEST', content.note);
-  if (!roomFiles.hasProgram(workspaceId, programId)) {
+  if (!roomPrograms.localProgramDefinition(workspaceId, programId)) {
     throw new ServiceError('NOT_FOUND', 'Room not found in this workspace');
   }
   const now = timestamp();
@@ -162,6 +162,6 @@ export async function addBrowserDownloadToRoom(
     createdAt: now,
     lastModified: now,
   });
-  roomFiles.addDocument(workspaceId, programId, id);
+  roomMaterials.addDocument(workspaceId, programId, id);
   return id;
 }

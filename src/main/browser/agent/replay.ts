@@ -1,6 +1,5 @@
 import { and, eq } from 'drizzle-orm';
 import { qualifiedToolName } from '#main/connections/index.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import {
   auditTrail,
   getDb,
@@ -10,6 +9,7 @@ import {
   type workflowRuns,
 } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import {
   describeRecipeStep,

@@ -1,7 +1,6 @@
 /** What the edit tool does for each kind of content. Each reads, changes and writes without a pause in between. */
 import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
 import { isBlockNoteArtifact } from '#main/files/index.ts';
 import {
@@ -11,6 +10,7 @@ import {
   writeKnowledgeDocContent,
 } from '#main/knowledge/index.ts';
 import { eventBus } from '#main/lib/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import {
   announceEntity,
   describeEditOperations,

@@ -1,8 +1,8 @@
 import { expect, test, onTestFinished, vi } from 'vitest';
-import { roomPrograms, type RoomPrograms } from '#main/contracts/roomTurns.ts';
-import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeEntities, timestamp, programCharters } from '#main/db/index.ts';
 import { captureStateEntity, knowledgeCore } from '#main/knowledge/index.ts';
+import { roomPrograms } from '#main/rooms/directory/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
@@ -237,7 +237,7 @@ test("a plan's placeholders take the day and the id of the run", () => {
 });
 
 test("a run of a program's playbook is told the charter, as far as the owner has written one", () => {
-  onTestFinished(provide(roomPrograms, { programIdForPlaybook: () => 'rfp' } as unknown as RoomPrograms));
+  onTestFinished(standIn(roomPrograms, { programIdForPlaybook: () => 'rfp' }));
   const run = { id: 'r1', workspaceId: 'w', playbookName: 'Scan', startTime: timestamp() } as RunRow;
   const briefing = () => playbookBriefing(run, readPreparedPlaybook(run));
   const charter = { id: 'c', workspaceId: 'w', programId: 'rfp', goalText: ' ', updatedAt: timestamp() };

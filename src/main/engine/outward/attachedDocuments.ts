@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import { getArtifact, renderFile, type StoredArtifact } from '#main/documents/index.ts';
 import { fileTypeOf } from '#main/lib/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { toolDenier } from '#main/runtime/index.ts';
 import type { KnownOfCall } from '#shared/approval/index.ts';
 import { takesDocuments, writeEnclosedFile } from '#shared/email/enclosedFile.ts';

@@ -6,9 +6,6 @@ import { useTestBrowser } from '#main/browser/browser.fixture.ts';
 import { browserSession, forgetBrowserRecipe, listBrowserRecipes } from '#main/browser/index.ts';
 import { mcpBridge, storeConnectionCredential } from '#main/connections/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   auditTrail,
   getDb,
@@ -19,10 +16,12 @@ import {
 } from '#main/db/index.ts';
 import { capturedLog } from '#main/log/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { programRooms, roomAuthority } from '#main/rooms/directory/index.ts';
 import { saveBrowserSignIn } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { useCredential } from '#main/tools/credentials/useCredential.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { browsingAgent, orderToner } from '#tests/support/standIns/offline/shopOrder.ts';
 import { listOf, textOf } from '#tests/support/standIns/protocol.ts';
 import { replay, type Work } from '#tests/support/standIns/replay.ts';
@@ -265,17 +264,17 @@ describe('in a room', () => {
   } as const;
 
   beforeEach(() => {
-    const rooms: Partial<ProgramRooms> = {
+    const rooms: StandIns<typeof programRooms> = {
       boundConnectionIds: () => [t.id],
       getProgramRoomAccessSet: () => ({ connectionIds: new Set([t.id]), entityIds: {} }),
       programModuleTools: () => ({ adds: () => false, allows: () => true }),
       programOwnsRfpPipeline: () => false,
     };
     const hosted = { scope, history: () => [], briefing: () => '', owesResult: () => false, reply: String };
-    onTestFinished(provide(programRooms, rooms as ProgramRooms));
+    onTestFinished(standIn(programRooms, rooms));
     onTestFinished(registerRunHost({ brief: () => hosted }));
     onTestFinished(
-      provide(roomAuthority, {
+      standIn(roomAuthority, {
         validateProgramRoomExecutionScope: () => ({
           ...scope,
           requester: { kind: 'owner', accountId: null },

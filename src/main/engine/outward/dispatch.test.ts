@@ -18,10 +18,9 @@ import {
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { programRooms, roomAuthority } from '#main/rooms/directory/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { type ToolExecutionContext, toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
@@ -31,6 +30,7 @@ import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
+import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { resumeRun, retryStep } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
@@ -420,12 +420,12 @@ describe('in a room', () => {
 
   beforeEach(() => {
     connectionIds = new Set(['c1']);
-    const rooms: Partial<ProgramRooms> = {
+    const rooms: StandIns<typeof programRooms> = {
       getProgramRoomAccessSet: () => ({ connectionIds, entityIds: {} }),
     };
-    onTestFinished(provide(programRooms, rooms as ProgramRooms));
+    onTestFinished(standIn(programRooms, rooms));
     onTestFinished(
-      provide(roomAuthority, {
+      standIn(roomAuthority, {
         validateProgramRoomExecutionScope: () => ({
           roomId: 'room',
           requestId: 'request',

@@ -1,8 +1,9 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
-import { provide } from '#main/contracts/service.ts';
+import { type RoomScope } from '#main/contracts/agents.ts';
 import { getDb, programRoomActionDecisions, programRoomActionGrants } from '#main/db/index.ts';
+import { roomAuthority } from '#main/rooms/directory/index.ts';
 import type { SideEffectType } from '#shared/schemas/toolContract.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import {
   consumeProgramRoomOneTimeApproval,
@@ -20,8 +21,9 @@ let origin: string | null;
 beforeEach(() => {
   origin = null;
   onTestFinished(
-    provide(roomAuthority, {
-      validateProgramRoomExecutionScope(_workspaceId, { roomId, requestId = '' }) {
+    standIn(roomAuthority, {
+      validateProgramRoomExecutionScope(_workspaceId, carried) {
+        const { roomId, requestId = '' } = carried as RoomScope;
         if (requestId === 'forged')
           throw new Error('Room execution scope is not backed by a durable request');
         return { roomId, requestId, requester: { kind: 'local_user', accountId: 'ada' } };

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { and, desc, eq, isNull, type SQL } from 'drizzle-orm';
 import { z } from 'zod';
 import type { RoomScope } from '#main/contracts/agents.ts';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { getDb, programRoomActionDecisions, programRoomActionGrants, timestamp } from '#main/db/index.ts';
+import { roomAuthority } from '#main/rooms/directory/index.ts';
 import {
   decideAct,
   type Act,

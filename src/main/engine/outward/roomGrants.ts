@@ -1,6 +1,6 @@
 import { and, eq } from 'drizzle-orm';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { getDb, programRoomActionGrants as grants, timestamp } from '#main/db/index.ts';
+import { roomAuthority } from '#main/rooms/directory/index.ts';
 
 type ActionGrant = typeof grants.$inferSelect;
 

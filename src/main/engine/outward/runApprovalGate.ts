@@ -1,7 +1,7 @@
 import { mcpBridge } from '#main/connections/index.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { createLogger } from '#main/log/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { isAllowedMessage, redactValue } from '#main/runtime/index.ts';
 import { decideAct, type Standing } from '#shared/approval/index.ts';
 import { readRun } from '../runs.ts';

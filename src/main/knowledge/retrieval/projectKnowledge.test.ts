@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { roomPrograms, type RoomPrograms } from '#main/contracts/roomTurns.ts';
+import { programDirectory } from '#main/contracts/programDirectory.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   agents,
@@ -38,10 +38,7 @@ beforeEach(() => {
   db.insert(connections)
     .values({ id: 'mail', workspaceId: 'other', name: 'Mail', type: 'x', config, ...times })
     .run();
-  const rooms: Partial<RoomPrograms> = {
-    localProgramDefinition: (_, id) => (id === 'bids' ? { id, name: 'Bids', personas: [] } : undefined),
-  };
-  onTestFinished(provide(roomPrograms, rooms as RoomPrograms));
+  onTestFinished(provide(programDirectory, { hasProgram: (_, id) => id === 'bids', roomName: () => 'Bids' }));
   addSignShop();
 });
 

@@ -1,7 +1,7 @@
 import { and, eq, inArray, or, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
-import { roomPrograms } from '#main/contracts/roomTurns.ts';
+import { programDirectory } from '#main/contracts/programDirectory.ts';
 import {
   agents,
   connections,
@@ -45,7 +45,7 @@ export function validateProjectKnowledgeOwner(workspaceId: string, programId: st
       .from(agents)
       .where(and(eq(agents.id, agentId), eq(agents.workspaceId, workspaceId)))
       .get() &&
-    roomPrograms.localProgramDefinition(workspaceId, programId);
+    programDirectory.hasProgram(workspaceId, programId);
   if (!isValid) throw new Error('Invalid project knowledge scope');
 }
 

@@ -1,6 +1,5 @@
 import { and, eq, inArray, ne, or, sql, type SQL } from 'drizzle-orm';
 import type { RoomScope } from '#main/contracts/agents.ts';
-import type { ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import {
   agents,
   artifacts,
@@ -15,8 +14,7 @@ import {
   readInstalledMap,
   workflowRuns,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
-import { parseContextRefs } from '#main/tools/index.ts';
+import { ServiceError, parseContextRefs } from '#main/lib/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { roomAddsVendorsOnApproval } from '../cards/answers/vendorRule.ts';
 import { cardField } from '../cards/store/records.ts';
@@ -24,6 +22,21 @@ import { readExtras } from '../workspace/extrasRecord.ts';
 import { localProgramDefinition, localStoredProgram } from './programs.ts';
 import { listProgramRoomAgentIds } from './roomAgents.ts';
 import { roomRowById, type RoomRow } from './roomBinding.ts';
+
+/** What a room's runs may reach. */
+export interface RoomToolAccess {
+  /** The connections bound to the room as its sources. */
+  connectionIds: ReadonlySet<string>;
+  /** The accounting program gets the vendor when the owner approves an expense. */
+  addsVendorsOnApproval?: boolean;
+}
+
+export interface ProgramRoomAccessSet extends RoomToolAccess {
+  /** From an entity type, such as "artifact", to the ids that the room may read. */
+  entityIds: Readonly<Record<string, ReadonlySet<string>>>;
+  /** Knowledge that belongs to another room. A link of an agent who works in both does not bring it here. */
+  foreignIds?: ReadonlySet<string>;
+}
 
 /**
  * A room reads what it made, what the owner gave to it, to all rooms or to its crew, and what the owner attached to

@@ -1,9 +1,7 @@
 import { inArray } from 'drizzle-orm';
-import type { ProgramModuleTools } from '#main/contracts/rooms.ts';
-import { feedItems, getDb, type QueryBuilder, roomCardActionSets } from '#main/db/index.ts';
+import { feedItems, getDb, type QueryBuilder, roomCardActionSets, readInstalledMap } from '#main/db/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { readPackSetupInputs } from '#main/packs/index.ts';
 import { getSolutionPack } from '#shared/packs/catalog.ts';
 import type { RoomMoment, RoomResult } from '#shared/rooms/index.ts';
 import { localProgramDefinition } from './programs.ts';
@@ -153,6 +151,14 @@ export function roomHasReceipts(workspaceId: string, programId: string): boolean
   return packIds.length === 0 || services.some((service) => SERVICES_WITH_RECEIPTS.has(service));
 }
 
+/** What the code package of a room's program says about a tool. */
+export interface ProgramModuleTools {
+  /** The package owns the tool and its room uses it. */
+  adds(toolName: string): boolean;
+  /** Neither taken away by the room's package nor owned by that of another program. */
+  allows(toolName: string): boolean;
+}
+
 /** A module's tools are offered only in its own room, and only while its context adds them. */
 export function programModuleTools(workspaceId: string, programId?: string): ProgramModuleTools {
   const active = programId ? programModule(workspaceId, programId) : undefined;
@@ -165,7 +171,9 @@ export function programModuleTools(workspaceId: string, programId?: string): Pro
   // Only a ready-made room asks for something that its workflows go by.
   const takesAnswers = () =>
     localProgramDefinition(workspaceId, programId ?? '')?.contributingPackIds.some(
-      (packId) => readPackSetupInputs(workspaceId, packId).length > 0,
+      (packId) =>
+        Boolean(getSolutionPack(packId)?.setupInputs?.length) &&
+        Object.hasOwn(readInstalledMap(workspaceId), packId),
     ) ?? false;
   const adds = (tool: string) => Boolean(active?.tools.includes(tool) && context?.addTools.includes(tool));
   return {

@@ -21,7 +21,7 @@ import { pinWallTab } from '../workspace/wallTabs.ts';
 import { addAnswer, addDocument, attachKnowledge } from '../workspace/workspace.fixture.ts';
 import { getProgramCharter, saveProgramCharterAsOwner } from './charter.ts';
 import { registerProgramModule, type ProgramModule } from './programModules.ts';
-import { providePrograms } from './providePrograms.ts';
+import { providePrograms } from '../directory/directory.ts';
 import {
   inventoryProgramRoom,
   purgeProgramRoom,

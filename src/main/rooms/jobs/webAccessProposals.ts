@@ -1,6 +1,5 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { z } from 'zod';
-import type { RoomWorkflow } from '#main/contracts/roomTurns.ts';
 import {
   getDb,
   getSetting,
@@ -8,6 +7,17 @@ import {
   programRoomResponsibilities as jobs,
   upsertSetting,
 } from '#main/db/index.ts';
+
+export interface RoomWorkflow {
+  responsibilityId: string;
+  title: string;
+  /** "stewardship" is the health check of the room itself. */
+  kind: 'stewardship' | 'operational';
+  status: string;
+  playbookId: string | null;
+  /** The names of the tools of its compiled playbook. */
+  tools: string[];
+}
 
 /** An agent's plea to let one job of its room read the web. One that is granted is not kept. */
 const webAccessProposalSchema = z.object({

@@ -1,7 +1,4 @@
 import { eq, or } from 'drizzle-orm';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
-import { roomChats } from '#main/contracts/roomTurns.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   getDb,
   programRoomConsultations as consultations,
@@ -26,18 +23,16 @@ import { roomInputsOf } from '#shared/rooms/index.ts';
 import { type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { canonicalRoomResultBinding, matchingRoomResolutionReceipt } from '../cards/answers/binding.ts';
 import { persistRoomResolutionBlocker } from '../cards/rules/blockers.ts';
-import { listRoomRows, roomRowById } from '../definitions/roomBinding.ts';
 import { pauseRoomBackgroundOnStop } from '../jobs/background/pauseOnStop.ts';
 import { isBackgroundManagedWorkflow } from '../jobs/background/policy.ts';
 import { roomReplyText } from '../moments/backgroundReply.ts';
 import { admitWorkflowRun, workflowRunWaitingForBudget } from '../learned/workflowRuns.ts';
 import { finalizeAbandonedProgramWorkSessions } from '../reviews/completeSession.ts';
-import { directSessionHomeTitles } from '../workspace/crew/directThreads.ts';
-import { resolveProgramRoomRequestScope, validateProgramRoomExecutionScope } from './executionScope.ts';
+import { resolveProgramRoomRequestScope } from './executionScope.ts';
 import { validateRoomExecutionSelection } from './executionSelection.ts';
 import { processTerminalRoomFollowupsForRun, recoverTerminalRoomFollowups } from './followups.ts';
 import { loadProgramRoomHistory, recoverInterruptedRoomConsultations } from './history.ts';
-import { findRequest, readRequests, requestAndRunOf, writeRoomRunInputs } from './requestRows.ts';
+import { requestAndRunOf, writeRoomRunInputs } from './requestRows.ts';
 import { requestBriefing } from './requestBriefing.ts';
 import * as queue from './roomQueue.ts';
 import { settleBackgroundRun, validateRoomBackgroundRun } from '../jobs/background/runs.ts';
@@ -143,27 +138,9 @@ const hookHost: HookHost = {
   },
 };
 
-/** Answers what the engine and the agents ask about the runs of rooms. Returns what takes that back. */
+/** Answers what the engine asks about the runs of rooms. Returns what takes that back. */
 export function provideRoomRequests(): () => void {
-  const takeBack = [
-    registerRunHost(roomHost),
-    registerHookHost(hookHost),
-    provide(roomAuthority, {
-      validateProgramRoomExecutionScope,
-      hasRoom: (workspaceId, roomId) => roomRowById(workspaceId, roomId) !== undefined,
-      cardActionOrigin(workspaceId, requestId) {
-        const [found] = readRequests(eq(requests.id, requestId));
-        return (
-          (found?.run.workspaceId === workspaceId && roomInputsOf(found.run).roomCardAction?.origin) || null
-        );
-      },
-    }),
-    provide(roomChats, {
-      findRequest: (workspaceId, roomId, requestId) => findRequest(workspaceId, roomId, requestId) ?? null,
-      roomSessionIds: (workspaceId) => new Set(listRoomRows(workspaceId).map(({ sessionId }) => sessionId)),
-      directSessionHomeTitles,
-    }),
-  ];
+  const takeBack = [registerRunHost(roomHost), registerHookHost(hookHost)];
   return () => {
     for (const undo of takeBack) undo();
   };

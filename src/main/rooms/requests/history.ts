@@ -1,7 +1,6 @@
 import { and, eq, isNull, lt, max, ne } from 'drizzle-orm';
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import {
   connections,
   getDb,
@@ -20,6 +19,7 @@ import {
   roomRequestDisplayText,
   type ProgramRoomExecutionScope,
 } from '#shared/rooms/index.ts';
+import { programRooms } from '../directory/directory.ts';
 import { listRoomSetupItems } from '../setup/interview/items.ts';
 import { isNoPosting, readRoomMessages } from './conversation.ts';
 import { traceOfRun } from './conversationSource.ts';

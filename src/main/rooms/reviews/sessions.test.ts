@@ -10,7 +10,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { deferRoomRecord, reopenRoomRecord } from '../cards/owner/cardOperations.ts';
 import { callAsAgent } from '../cards/replies/replyRoom.fixture.ts';
 import { changeCardAsItIsNow } from '../cards/store/changeCard.ts';
-import { providePrograms } from '../definitions/providePrograms.ts';
+import { providePrograms } from '../directory/directory.ts';
 import { commitProgramWorkBatch, type ReviewBatch } from './commitBatch.ts';
 import { completeProgramWorkSession, finalizeAbandonedProgramWorkSessions } from './completeSession.ts';
 import {

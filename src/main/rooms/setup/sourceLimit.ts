@@ -1,4 +1,4 @@
-import type { RoomSources } from '#main/contracts/roomTurns.ts';
+import { type RoomScope } from '#main/contracts/agents.ts';
 import type { ProgramDefinition, ProgramWorkContract } from '#shared/rooms/index.ts';
 import { localProgramDefinition } from '../definitions/programs.ts';
 import { listRoomRows, programForRoomAgent } from '../definitions/roomBinding.ts';
@@ -24,14 +24,22 @@ function limitsOf({ firstTask, scanOptions }: ProgramWorkContract, request: stri
 }
 
 /** Keeps a search of the room's source to as many items as its work contract allows. */
-export const enforceProgramWorkSourceLimit: RoomSources['enforceProgramWorkSourceLimit'] = ({
+export function enforceProgramWorkSourceLimit({
   workspaceId,
   agentId,
   toolName,
   args,
   request,
   roomScope,
-}) => {
+}: {
+  workspaceId: string;
+  agentId: string;
+  toolName: string;
+  args: Record<string, unknown>;
+  /** The message of the turn. */
+  request: string;
+  roomScope?: RoomScope | undefined;
+}): { args: Record<string, unknown>; changed: boolean; limit?: number } {
   const programs = roomScope
     ? [localProgramDefinition(workspaceId, roomScope.programId)]
     : programsLedBy(workspaceId, agentId);
@@ -49,4 +57,4 @@ export const enforceProgramWorkSourceLimit: RoomSources['enforceProgramWorkSourc
     return { args: { ...args, [adapter.limitInputKey]: limit }, changed: true, limit };
   }
   return { args, changed: false };
-};
+}

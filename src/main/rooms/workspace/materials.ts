@@ -1,8 +1,7 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { importProvidedSource } from '#main/files/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
-import type { ContextRef } from '#main/tools/index.ts';
+import { ServiceError, type ContextRef } from '#main/lib/index.ts';
 import type { ProgramFirstRun } from '#shared/rooms/index.ts';
 import { listAllPrograms, requireProgram } from '../definitions/programs.ts';
 import { resolveProgramIdForPlaybook } from './crew/playbookPrograms.ts';

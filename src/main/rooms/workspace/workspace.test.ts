@@ -19,7 +19,7 @@ import {
 import { MAX_PINNED_WALL_TABS } from '#shared/rooms/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
-import { providePrograms } from '../definitions/providePrograms.ts';
+import { providePrograms } from '../directory/directory.ts';
 import { addAgent, addRoom, WORKSPACE as W } from '../definitions/room.fixture.ts';
 import { changeExtras, readExtras, setAddedCrewAgentIds } from './extrasRecord.ts';
 import { renderProgramKnowledge, roomMaterialText } from './knowledgeBlock.ts';

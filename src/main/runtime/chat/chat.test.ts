@@ -22,9 +22,10 @@ import {
 } from '#main/lib/index.ts';
 import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { type RoomChats, roomChats, type RoomMaterials, roomMaterials } from '#main/contracts/roomTurns.ts';
+import { roomChats, roomMaterials } from '#main/rooms/directory/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
+import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
 import { getChatMessages } from './chatMessages.ts';
 import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
@@ -56,16 +57,16 @@ async function say(content: string, sessionId = SESSION) {
   return sent;
 }
 
-function useRooms(rooms: Partial<RoomChats>): void {
-  const none: RoomChats = {
+function useRooms(rooms: StandIns<typeof roomChats>): void {
+  const none: StandIns<typeof roomChats> = {
     findRequest: () => null,
     roomSessionIds: () => new Set(),
     directSessionHomeTitles:
       () =>
-      ({ title }) =>
+      ({ title }: { title: string }) =>
         title,
   };
-  onTestFinished(provide(roomChats, { ...none, ...rooms }));
+  onTestFinished(standIn(roomChats, { ...none, ...rooms }));
 }
 
 describe('sending', () => {
@@ -109,12 +110,12 @@ describe('sending', () => {
 
   test('an agent that works for a room knows its files in a chat of its own, too', async () => {
     const kept = { type: 'artifact', id: 'price-list' };
-    const files: RoomMaterials = {
+    const files: StandIns<typeof roomMaterials> = {
       materialContextRefs: () => [],
       materialRefsForPlaybook: () => [],
       directSessionMaterialRefs: (_workspaceId, sessionId) => (sessionId === SESSION ? [kept] : []),
     };
-    onTestFinished(provide(roomMaterials, files));
+    onTestFinished(standIn(roomMaterials, files));
     const start = vi.spyOn(t.runtime, 'sendMessage');
     models.reply('40 dollars.');
     await say('What does a sign cost?');

@@ -18,6 +18,7 @@ import {
   markWork,
   refusal,
 } from '#main/lib/index.ts';
+import { roomChats } from '#main/rooms/directory/index.ts';
 import { runWorkbench } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
@@ -28,7 +29,6 @@ import {
   ROOM_SESSION_TITLE_PREFIX,
 } from '#shared/schemas/chatSessionTitles.ts';
 import { extractRunOutputText } from '#shared/sourceLinks.ts';
-import { roomChats } from '#main/contracts/roomTurns.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 
 export type ChatSession = typeof chatSessions.$inferSelect;

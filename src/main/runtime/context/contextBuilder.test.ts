@@ -4,7 +4,6 @@ import { storeTokens } from '#main/connections/account/session.ts';
 import { mcpBridge, type CachedTool, type FullCatalogEntry } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   agents,
@@ -33,6 +32,8 @@ import { useTool } from '../runtime.fixture.ts';
 import { createContextBuilder } from './contextBuilder.ts';
 import { withNotes } from './notes.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
+import { programRooms, roomPrograms } from '#main/rooms/directory/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 
 useTestDatabase();
 afterEach(() => void vi.restoreAllMocks());
@@ -398,12 +399,13 @@ test('connections are told with their tools, and a room sees only its own', asyn
 
   const access = { connectionIds: new Set(['mail']), entityIds: {} };
   onTestFinished(
-    provide(programRooms, {
+    standIn(programRooms, {
       getProgramRoomAccessSet: () => access,
       programRoomCanReadEntity: () => true,
       programModuleTools: () => ({ allows: () => true }),
-    } as unknown as ProgramRooms),
+    }),
   );
+  onTestFinished(standIn(roomPrograms, { roomBriefing: () => '' }));
   const inRoom = await build({ roomScope: { roomId: 'r', programId: 'p' } });
   expect(inRoom.desk.connections.partition).toEqual({
     alwaysIds: [],

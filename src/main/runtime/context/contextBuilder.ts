@@ -1,5 +1,4 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { roomPrograms } from '#main/contracts/roomTurns.ts';
 import { holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
@@ -32,6 +31,7 @@ import { gatherMaterial, type TurnMaterial } from './material/gatherMaterial.ts'
 import { promptRequest } from './material/PromptRequest.ts';
 import { asMaterial, untoldIn } from './notes.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
+import { roomPrograms } from '#main/rooms/directory/index.ts';
 import { isPlannerTurn, plannerInstructions, plannerSession } from './planner/plannerLayer.ts';
 
 /**

@@ -1,6 +1,6 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import type { ContextRef } from '#main/tools/index.ts';
-import { roomMaterials } from '#main/contracts/roomTurns.ts';
+import type { ContextRef } from '#main/lib/index.ts';
+import { roomMaterials } from '#main/rooms/directory/index.ts';
 
 const keyOf = ({ type, id }: ContextRef): string => `${type}:${id}`;
 

@@ -1,11 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
-import { setProgramFlag } from '#main/lib/index.ts';
-import type { ContextRef } from '#main/tools/index.ts';
+import { setProgramFlag, type ContextRef } from '#main/lib/index.ts';
+import { roomMaterials, roomPrograms } from '#main/rooms/directory/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from './materialRefs.ts';
-import { roomMaterials, roomPrograms } from '#main/contracts/roomTurns.ts';
 import { roomFaceForTask } from './layers/identity.ts';
 
 useTestDatabase();
@@ -15,7 +14,7 @@ const ref = (id: string, type = 'artifact'): ContextRef => ({ type, id });
 test('what a room keeps comes first, and nothing comes twice', () => {
   const kept = [ref('a'), ref('b')];
   onTestFinished(
-    provide(roomMaterials, {
+    standIn(roomMaterials, {
       materialContextRefs: () => kept,
       materialRefsForPlaybook: () => kept,
       directSessionMaterialRefs: () => [],
@@ -34,7 +33,7 @@ test('an agent shows its face in rooms that it belongs to', () => {
   const program = { id: 'p', name: 'Bids', personas: [] };
   const persona = { name: 'Scout', role: 'Finds bids' };
   onTestFinished(
-    provide(roomPrograms, {
+    standIn(roomPrograms, {
       isPlaybookOnHold: () => false,
       localProgramDefinition: (_, id) => (id === 'p' ? program : undefined),
       programForRoomSession: (_, session) => {

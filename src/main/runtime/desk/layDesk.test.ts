@@ -2,12 +2,13 @@ import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { planAuthoring, type PlanAuthoring } from '#main/contracts/planAuthoring.ts';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, programs, timestamp } from '#main/db/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { StoredProgramDefinition } from '#shared/rooms/index.ts';
 import { toolsWhere } from '#shared/tools/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { layDesk, takeUpNamedTools } from './layDesk.ts';
 import { rememberTakenUp } from './takenUp.ts';
@@ -78,11 +79,11 @@ beforeEach(() => {
     } as Partial<PlanAuthoring> as PlanAuthoring),
   );
   onTestFinished(
-    provide(programRooms, {
+    standIn(programRooms, {
       getProgramRoomAccessSet: () => ({ connectionIds: new Set(['mail']), entityIds: {} }),
       programModuleTools: () => ({ adds: () => false, allows: () => true }),
       programOwnsRfpPipeline: () => false,
-    } as Partial<ProgramRooms> as ProgramRooms),
+    }),
   );
 });
 

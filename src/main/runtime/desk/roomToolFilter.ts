@@ -1,5 +1,5 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { roomRunAllowsTool } from '#main/tools/index.ts';
 import { EVERY_ROOM, toolFacts } from '#shared/tools/index.ts';
 

@@ -1,6 +1,6 @@
 import { parseConnectionId } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
+import { roomWorkflows, type RoomWorkflow } from '#main/rooms/directory/index.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 
 export interface RoomCapabilitiesInput {

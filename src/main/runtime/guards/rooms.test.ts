@@ -1,10 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
-import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { roomWorkflows, type RoomWorkflow } from '#main/contracts/roomTurns.ts';
+import { programRooms, roomWorkflows, type RoomWorkflow } from '#main/rooms/directory/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { renderRoomCapabilities } from './roomCapabilities.ts';
 import { roomToolFilter } from '../desk/roomToolFilter.ts';
 
@@ -22,7 +21,7 @@ const workflow = (id: string, fields: Partial<RoomWorkflow>): RoomWorkflow => ({
 
 function useWorkflows(...workflows: RoomWorkflow[]): void {
   onTestFinished(
-    provide(roomWorkflows, {
+    standIn(roomWorkflows, {
       listRoomWorkflows: () => workflows,
       listWebAccessProposals: () => [
         { responsibilityId: 'Digest', status: 'open' },
@@ -77,11 +76,11 @@ test('a room turn is told what it and every workflow of the room can use', () =>
 
 test('a room has its own tools, and the ends of card work are for card work', () => {
   onTestFinished(
-    provide(programRooms, {
+    standIn(programRooms, {
       getProgramRoomAccessSet: () => ({ connectionIds: new Set(['mail']), entityIds: {} }),
       programModuleTools: () => ({ adds: () => false, allows: () => true }),
       programOwnsRfpPipeline: () => false,
-    } as unknown as ProgramRooms),
+    }),
   );
   const names = [
     'web_search',

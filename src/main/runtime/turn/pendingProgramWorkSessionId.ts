@@ -1,7 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
+import { roomSources } from '#main/rooms/directory/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { programWork } from '#main/contracts/roomTurns.ts';
 
 /** The review of sources that the turn has begun and not finished. Only the last one counts. */
 export function pendingProgramWorkSessionId(
@@ -14,12 +14,12 @@ export function pendingProgramWorkSessionId(
     const id = isRecord(event.output) && event.outcome === 'ok' ? event.output.workSessionId : undefined;
     if (typeof id !== 'string') continue;
     try {
-      return programWork.isProcessingFor(workspaceId, id, task) ? id : undefined;
+      return roomSources.isProcessingFor(workspaceId, id, task) ? id : undefined;
     } catch {
       return undefined;
     }
   }
   const { continuationResume, runId, parentRunId } = task;
   if (!continuationResume || !runId || parentRunId) return undefined;
-  return programWork.processingProgramWorkSessionForRun(workspaceId, runId) ?? undefined;
+  return roomSources.processingProgramWorkSessionForRun(workspaceId, runId) ?? undefined;
 }

@@ -8,7 +8,7 @@ import { incognitoChatStore } from '../chat/IncognitoChatStore.ts';
 import { saveAnswerOrKeep } from '../chat/unsavedAnswers.ts';
 import { traceForSaving } from '../events/traceForSaving.ts';
 import { planAuthoring } from '#main/contracts/planAuthoring.ts';
-import { roomChats } from '#main/contracts/roomTurns.ts';
+import { roomChats } from '#main/rooms/directory/index.ts';
 import type { Turn } from './turn.ts';
 
 const log = createLogger('agent-runtime');

@@ -1,6 +1,6 @@
 import { getSqlite } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
-import { roomChats } from '#main/contracts/roomTurns.ts';
+import { roomChats } from '#main/rooms/directory/index.ts';
 import { escapeLike } from '#shared/escapeLike.ts';
 import {
   AGENT_BUILDER_SESSION_TITLE_PREFIX,

@@ -1,8 +1,8 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { provide } from '#main/contracts/service.ts';
 import * as tables from '#main/db/index.ts';
 import { setProgramFlag } from '#main/lib/index.ts';
-import { roomChats, type RoomChats } from '#main/contracts/roomTurns.ts';
+import { roomChats } from '#main/rooms/directory/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { globalSearch } from './globalSearch.ts';
 
@@ -156,13 +156,13 @@ it('finds chats by any part of their title, as the chat lists them', () => {
     })
     .run();
   onTestFinished(
-    provide(roomChats, {
+    standIn(roomChats, {
       roomSessionIds: () => new Set(['room']),
       directSessionHomeTitles:
         () =>
-        ({ agentId }) =>
+        ({ agentId }: { agentId: string | null }) =>
           `Face of ${agentId}`,
-    } as Partial<RoomChats> as RoomChats),
+    }),
   );
   const plain = { entityType: 'chat', id: 'plain', name: titles.plain, authoringSessionId: 'writing' };
   setProgramFlag('w', 'programs.oneTeammate', true);

@@ -1,4 +1,5 @@
-import { programRooms, type ProgramRoomRequestKind } from '#main/contracts/rooms.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
+import { type ProgramRoomRequestKind } from '#shared/rooms/index.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import { lanesOf } from './roomTools.ts';
 

@@ -1,7 +1,8 @@
 import { inArray } from 'drizzle-orm';
-import { programRooms, type ProgramRoomRequestKind } from '#main/contracts/rooms.ts';
 import { mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
+import { type ProgramRoomRequestKind } from '#shared/rooms/index.ts';
 import { toolRegistry } from '../registry/ToolRegistry.ts';
 import { connectionState, type RoomConnectionState } from './connectionState.ts';
 import { roomRunAllowsTool, roomToolAccess, type RoomRunScope } from './roomRunAccess.ts';

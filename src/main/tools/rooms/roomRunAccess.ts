@@ -1,10 +1,6 @@
-import {
-  programRooms,
-  type ProgramModuleTools,
-  type ProgramRoomRequestKind,
-  type RoomToolAccess,
-} from '#main/contracts/rooms.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
+import { programRooms, type ProgramModuleTools, type RoomToolAccess } from '#main/rooms/directory/index.ts';
+import { type ProgramRoomRequestKind } from '#shared/rooms/index.ts';
 import { laneAllowsTool, rfpToolAllowed, setupToolAllowed } from './laneRules.ts';
 import { PROGRAM_ROOM_BUILTIN_TOOLS, PROGRAM_ROOM_WORKFLOW_TOOLS } from './roomTools.ts';
 

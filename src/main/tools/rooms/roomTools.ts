@@ -1,5 +1,5 @@
+import { type ProgramRoomRequestKind } from '#shared/rooms/index.ts';
 import { EVERY_ROOM, toolsWhere, type ToolFacts } from '#shared/tools/index.ts';
-import type { ProgramRoomRequestKind } from '#main/contracts/rooms.ts';
 
 /** The kinds of request in which a room has the tool. */
 export const lanesOf = ({ atHand = [], onCall = [] }: ToolFacts): ProgramRoomRequestKind[] =>

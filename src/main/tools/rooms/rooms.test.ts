@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
-import { programRooms, type ProgramRoomRequestKind, type ProgramRooms } from '#main/contracts/rooms.ts';
-import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, timestamp } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { toolRegistry } from '../registry/ToolRegistry.ts';
 import { waitWhileReconnecting } from './connectionState.ts';
-import { parseContextRefs } from './parseContextRefs.ts';
+import { parseContextRefs } from '#main/lib/parseContextRefs.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
+import { type ProgramRoomRequestKind } from '#shared/rooms/index.ts';
+import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { resolveRoomRunTools } from './resolveRoomRunTools.ts';
 import { roomRunAllowsTool } from './roomRunAccess.ts';
 
@@ -18,17 +19,17 @@ let live: Set<string>;
 
 beforeEach(() => {
   live = new Set(['live']);
-  const rooms: Partial<ProgramRooms> = {
+  const rooms: StandIns<typeof programRooms> = {
     boundConnectionIds: () => ['live', 'slow', 'broken'],
     roomAddsVendorsOnApproval: () => false,
     programOwnsRfpPipeline: (programId) => programId === 'rfp',
     programModuleTools: () => ({
-      adds: (name) => name === 'inbox_lookup',
+      adds: (name: string) => name === 'inbox_lookup',
       // Owned by the package of another program.
-      allows: (name) => name !== 'fold_records',
+      allows: (name: string) => name !== 'fold_records',
     }),
   };
-  takeBack = [provide(programRooms, rooms as ProgramRooms)];
+  takeBack = [standIn(programRooms, rooms)];
   vi.spyOn(mcpBridge, 'isConnected').mockImplementation((id) => live.has(id));
   vi.spyOn(mcpBridge, 'getCachedToolsByConnectionIds').mockImplementation(([id]) => [
     { name: `mcp_${id}_find`, description: 'Finds' } as CachedTool,

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
-import { roomOffers } from '#main/contracts/roomOffers.ts';
+import { listRoomOffers } from '#main/rooms/directory/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { emitTraced } from '../support/emitTraced.ts';
@@ -42,7 +42,7 @@ export const activateTools = defineTool({
     const withheld = tools.filter(
       (name) => !ready.some((tool) => bareToolName(tool.name) === bareToolName(name)),
     );
-    const rooms = found && !context.task.roomScope ? roomOffers.listRoomOffers(context.workspaceId) : [];
+    const rooms = found && !context.task.roomScope ? listRoomOffers(context.workspaceId) : [];
     return {
       activated: activated.map(({ name, description }) => ({ name, description })),
       ...(there.length > 0 && { in_your_list_already: there }),

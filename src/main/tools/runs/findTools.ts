@@ -4,9 +4,9 @@ import {
   INTEGRATION_CATALOG,
   mcpBridge,
 } from '#main/connections/index.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { keywordScorer } from '#main/lib/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 
 /** Of each kind, best first. */

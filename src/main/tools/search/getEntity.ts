@@ -1,9 +1,9 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { readKnowledgeDoc } from '#main/knowledge/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { number, oneOf, requiredText, textOrEmpty } from '../support/parseInput.ts';

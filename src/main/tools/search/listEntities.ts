@@ -1,7 +1,6 @@
 import { desc, eq } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { z } from 'zod';
-import { programRooms } from '#main/contracts/rooms.ts';
 import {
   agents,
   artifacts,
@@ -18,6 +17,7 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { number, oneOf } from '../support/parseInput.ts';

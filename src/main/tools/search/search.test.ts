@@ -1,7 +1,5 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { programRooms, type ProgramRooms } from '#main/contracts/rooms.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   artifacts,
@@ -13,6 +11,8 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { normalizeKnowledgeContent } from '#main/lib/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
+import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { toolContext } from '../toolContext.fixture.ts';
 import { marpToPresentation } from '#shared/slides/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -50,11 +50,11 @@ const inRoom = toolContext({ roomScope: { roomId: 'r', programId: 'p' } });
 let takeBack: () => void;
 beforeEach(() => {
   const readable = { artifact: new Set(['shown']), guideline: new Set(['rule']) };
-  const rooms: Partial<ProgramRooms> = {
+  const rooms: StandIns<typeof programRooms> = {
     getProgramRoomAccessSet: () => ({ connectionIds: new Set(), entityIds: readable }),
     programRoomCanReadEntity: (access, type, id) => access.entityIds[type]?.has(id) === true,
   };
-  takeBack = provide(programRooms, rooms as ProgramRooms);
+  takeBack = standIn(programRooms, rooms);
 });
 afterEach(() => takeBack());
 

@@ -1,9 +1,9 @@
 import { setImmediate } from 'node:timers/promises';
 import { and, desc, eq, inArray, like, ne, or } from 'drizzle-orm';
 import { z } from 'zod';
-import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
 import { readKnowledgeDoc } from '#main/knowledge/index.ts';
+import { programRooms, type ProgramRoomAccessSet } from '#main/rooms/directory/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';

@@ -1,10 +1,10 @@
 import { eq } from 'drizzle-orm';
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms, type ProgramRoomAccessSet } from '#main/contracts/rooms.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { recordGapSignal } from '#main/knowledge/index.ts';
 import { ftsSearch, keywordScore } from '#main/lib/index.ts';
+import { programRooms, type ProgramRoomAccessSet } from '#main/rooms/directory/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';

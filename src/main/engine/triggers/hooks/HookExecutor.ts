@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { and, eq, gte, inArray, lte } from 'drizzle-orm';
-import { roomPrograms } from '#main/contracts/roomTurns.ts';
 import { getDb, hooks, isOutsideTrouble, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { roomPrograms } from '#main/rooms/directory/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { mustWait } from '../holds/hookHolds.ts';
 import { forgetMissed } from '../holds/missedSchedules.ts';

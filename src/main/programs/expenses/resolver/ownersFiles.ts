@@ -2,7 +2,8 @@
 import { and, desc, eq, inArray, sql } from 'drizzle-orm';
 import { artifacts, getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { listMaterials } from '#main/rooms/index.ts';
-import { artifactText, parseContextRefs } from '#main/tools/index.ts';
+import { artifactText } from '#main/tools/index.ts';
+import { parseContextRefs } from '#main/lib/index.ts';
 import type { CardAddress } from '../posting/expenseCard.ts';
 
 const MAX_FILE_CHARS = 6000;

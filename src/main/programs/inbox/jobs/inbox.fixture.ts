@@ -2,7 +2,7 @@
 import { beforeEach, onTestFinished } from 'vitest';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { changeGmailConnection } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
-import { providePrograms } from '#main/rooms/definitions/providePrograms.ts';
+import { providePrograms } from '#main/rooms/directory/directory.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { editRoomRecord, verifyEmailSource } from '#main/rooms/index.ts';
 import { INBOX_PROGRAM_ID, type RoomResult } from '#shared/rooms/index.ts';

@@ -1,6 +1,6 @@
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { timestamp } from '#main/db/index.ts';
-import { providePrograms } from '#main/rooms/definitions/providePrograms.ts';
+import { providePrograms } from '#main/rooms/directory/directory.ts';
 import { callAsAgent } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';

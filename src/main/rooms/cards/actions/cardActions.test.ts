@@ -1,5 +1,4 @@
 import { describe, expect, it, vi } from 'vitest';
-import { roomAuthority } from '#main/contracts/roomAuthority.ts';
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { markRunPrivate } from '#main/models/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
@@ -8,6 +7,7 @@ import type { RoomResult } from '#shared/rooms/index.ts';
 import { answerWithButtons } from '#tests/support/standIns/offline/cardButtons.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addRoom } from '../../definitions/room.fixture.ts';
+import { roomAuthority } from '../../directory/directory.ts';
 import { askRoom, requestReaches, useHoldingTool, useRoomRuns } from '../../requests/roomRuns.fixture.ts';
 import { upsertProgramSourceBinding } from '../../setup/sources.ts';
 import { addAccount } from '../../setup/setup.fixture.ts';

@@ -10,8 +10,7 @@ import {
   setAppSetting,
   timestamp,
 } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
-import type { ContextRef } from '#main/tools/index.ts';
+import { ServiceError, type ContextRef } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { DIRECT_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import { materialContextRefs } from '../materials.ts';

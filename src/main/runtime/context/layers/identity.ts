@@ -1,11 +1,12 @@
 import { mcpBridge } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { roomPrograms, type Persona, type ProgramFaces } from '#main/contracts/roomTurns.ts';
 import { getSetting } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { roomPrograms } from '#main/rooms/directory/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { BUILT_IN_TOOL_CATALOG } from '#shared/builtInToolCatalog.ts';
+import { type Persona, type ProgramDefinition } from '#shared/rooms/index.ts';
 import { AGENT_BUILDER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
@@ -86,7 +87,7 @@ function agentIdentity(agent: AgentRow, { task }: PromptRequest): string {
 const log = createLogger('context-builder');
 
 interface RoomFace {
-  program: ProgramFaces;
+  program: Pick<ProgramDefinition, 'id' | 'name' | 'personas'>;
   persona: Persona;
 }
 

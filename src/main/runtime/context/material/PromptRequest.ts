@@ -1,7 +1,8 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import type { agents } from '#main/db/index.ts';
-import { evaluatePermission, toolRegistry, type ContextRef } from '#main/tools/index.ts';
+import { evaluatePermission, toolRegistry } from '#main/tools/index.ts';
+import { type ContextRef } from '#main/lib/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import { toolDenier } from '../../desk/toolDenier.ts';
 import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from '../materialRefs.ts';
 import type { Reason } from './choose.ts';

@@ -6,9 +6,9 @@ import {
   type FullCatalogEntry,
 } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { programRooms } from '#main/contracts/rooms.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { programRooms } from '#main/rooms/directory/index.ts';
 import type { McpPartition } from '../../turn/hooks.ts';
 
 const log = createLogger('context-builder');

@@ -1,6 +1,7 @@
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { LlmToolCall } from '#main/models/index.ts';
+import { roomSources } from '#main/rooms/directory/index.ts';
 import { toolRegistry, type ToolExecutionContext } from '#main/tools/index.ts';
 import type { ToolOutcome } from '#shared/schemas/agentEvent.ts';
 import {
@@ -9,7 +10,6 @@ import {
   requestEgressApproval,
 } from '../../credentials/egressApprovals.ts';
 import { takesCredentials } from '../../credentials/credentialsForCall.ts';
-import { roomSources } from '#main/contracts/roomTurns.ts';
 import { isGivenAddress } from '../../guards/webAddresses.ts';
 import type { OpenTurn } from '../openTurn.ts';
 import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
