@@ -18,7 +18,19 @@ const layers = [
   ['browser', 'email'],
   ['engine'],
   ['authoring', 'packs', 'sharing'],
-  ['rooms'],
+  [
+    'rooms/artifacts',
+    'rooms/cards',
+    'rooms/definitions',
+    'rooms/jobs',
+    'rooms/learned',
+    'rooms/moments',
+    'rooms/requests',
+    'rooms/reviews',
+    'rooms/setup',
+    'rooms/workspace',
+    'rooms',
+  ],
   ['programs/rfp', 'programs/expenses'],
   ['programs/inbox', 'onboarding'],
   ['home'],
@@ -44,9 +56,16 @@ const windowLayers = [
 /** The store and its helpers are one layer and use each other. */
 const together = new Set(['db', 'lib']);
 
+/** The areas that have others within them: of these only the files beside their index.ts are their own. */
+const isAround = (area: string) => layers.flat().some((other) => other.startsWith(`${area}/`));
+const filesOf = (area: string) => `#main/${area}/${isAround(area) ? '*' : '**'}`;
+
 /** Any file of an area but its index.ts, spelt out because the linter's expressions cannot look ahead. */
 const insideOnly = {
-  regex: `^#main/(${layers.flat().join('|')})/([^i]|i[^n]|in[^d]|ind[^e]|inde[^x]|index[^.])`,
+  regex: `^#main/(${layers
+    .flat()
+    .filter((area) => !isAround(area))
+    .join('|')})/([^i]|i[^n]|in[^d]|ind[^e]|inde[^x]|index[^.])`,
   message: 'Import another area through its index.ts; inside an area use relative paths.',
 };
 
@@ -56,7 +75,7 @@ const layerRules = layers.flatMap((areas, height) =>
     const beside = areas.filter((other) => other !== area && !together.has(area));
     const forbidden = [...above, ...beside];
     return {
-      files: [`src/main/${area}/**/*.ts`],
+      files: [`src/main/${area}/${isAround(area) ? '' : '**/'}*.ts`],
       excludeFiles: ['**/*.test.ts', '**/*.fixture.ts'],
       rules: {
         'no-restricted-imports': [
@@ -66,7 +85,7 @@ const layerRules = layers.flatMap((areas, height) =>
               ...(forbidden.length > 0
                 ? [
                     {
-                      group: forbidden.map((other) => `#main/${other}/**`),
+                      group: forbidden.map(filesOf),
                       message: 'This area stands higher: call it through src/main/contracts/.',
                     },
                   ]

@@ -7,7 +7,7 @@ import { agents, getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { startRun } from '#main/engine/index.ts';
 import { installSolutionPack, waitForPackConnections } from '#main/packs/installPack.ts';
 import { startRfpScan } from '#main/programs/rfp/index.ts';
-import { createFromIntent, startRoomSetup } from '#main/rooms/index.ts';
+import { createFromIntent, startRoomSetup } from '#main/rooms/setup/index.ts';
 import { createChatSession, sendChatMessage } from '#main/runtime/index.ts';
 import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { closeDb, openWorkspaceDatabase } from '#main/db/index.ts';
-import { listProgramWorkSessions, listRoomSenderCards } from '#main/rooms/index.ts';
+import { listProgramWorkSessions, listRoomSenderCards } from '#main/rooms/reviews/index.ts';
 import { commitProgramWorkBatch } from '#main/rooms/reviews/commitBatch.ts';
 import { completeProgramWorkSession } from '#main/rooms/reviews/completeSession.ts';
 import { recoverInterruptedFastActions } from '#main/rooms/reviews/fastActions.ts';

@@ -13,7 +13,12 @@ import {
 } from '#main/rooms/cards/replies/unconfirmed.ts';
 import { addCard, cardOf } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { cardContentKey, cardLiveRun, currentCardActionSets, listRoomResults } from '#main/rooms/index.ts';
+import {
+  cardContentKey,
+  cardLiveRun,
+  currentCardActionSets,
+  listRoomResults,
+} from '#main/rooms/cards/index.ts';
 import { lastToolUse } from '#main/rooms/workspace/listRoomTools.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
 import { computed, type Figure } from './measuring.ts';

@@ -15,7 +15,7 @@ import {
   listProgramRoomRequests,
   listRoomConversation,
   openCardRun,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
 import { recoverRoomRequests } from '#main/rooms/requests/engineJoin.ts';
 import { recoverRoomExecutionClaims } from '#main/rooms/requests/roomQueue.ts';
 import { generateId } from '#shared/ids.ts';

@@ -7,7 +7,7 @@ import { addReviewedReply, bindGmail } from '#main/rooms/cards/replies/replyRoom
 import { checkUnconfirmedRoomReplies } from '#main/rooms/cards/replies/unconfirmed.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { roomRow } from '#main/rooms/definitions/roomBinding.ts';
-import { editRoomRecord, listRoomRecords, sendRoomRecordChecked } from '#main/rooms/index.ts';
+import { editRoomRecord, listRoomRecords, sendRoomRecordChecked } from '#main/rooms/cards/index.ts';
 import { provideIdleAreas } from '#tests/support/idleAreas.ts';
 import { connectGmail } from '#tests/support/standIns/gmail/connectGmail.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';

@@ -15,7 +15,9 @@ import {
   recoverExpenses,
 } from '#main/programs/expenses/index.ts';
 import { SETTLING_MS } from '#main/programs/expenses/posting/settle.ts';
-import { listRoomRecords, provideRooms, recoverRooms, roomRow } from '#main/rooms/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
+import { provideRooms, recoverRooms } from '#main/rooms/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { AgentRuntime } from '#main/runtime/index.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
 import { provideIdleAreas } from '#tests/support/idleAreas.ts';

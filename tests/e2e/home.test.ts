@@ -16,7 +16,7 @@ import { installSolutionPack } from '#main/packs/index.ts';
 import { publishRoomResultTool } from '#main/rooms/cards/publishing/publishRoomResultTool.ts';
 import { callAsAgent } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { verifyEmailSource } from '#main/rooms/index.ts';
+import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
 import { callFromPage } from '../support/callFromPage.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';

@@ -12,7 +12,9 @@ import { addAgent, addPlaybook } from '#main/engine/preparation/preparation.fixt
 import { addKnowledgeDoc, upsertUserProfile } from '#main/knowledge/index.ts';
 import { preloadMarkdownConversion } from '#main/lib/index.ts';
 import { installSolutionPack, waitForPackConnections } from '#main/packs/installPack.ts';
-import { createFromIntent, listRoomRecords, skipRoomSetup, verifyEmailSource } from '#main/rooms/index.ts';
+import { createFromIntent, skipRoomSetup } from '#main/rooms/setup/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
+import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
 import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';

@@ -1,11 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { connections, getDb } from '#main/db/index.ts';
-import {
-  checkRoomBackground,
-  getRoomSession,
-  listRoomRecords,
-  verifyEmailSource,
-} from '#main/rooms/index.ts';
+import { checkRoomBackground } from '#main/rooms/jobs/index.ts';
+import { getRoomSession, verifyEmailSource } from '#main/rooms/definitions/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { preloadMarkdownConversion } from '#main/lib/index.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
-import { checkRoomBackground } from '#main/rooms/index.ts';
+import { checkRoomBackground } from '#main/rooms/jobs/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';

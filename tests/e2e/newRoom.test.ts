@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setProgramFlag } from '#main/lib/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
-import { getProgramCharter, listProgramRoomResponsibilities } from '#main/rooms/index.ts';
+import { getProgramCharter } from '#main/rooms/definitions/index.ts';
+import { listProgramRoomResponsibilities } from '#main/rooms/jobs/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { storeApiKey } from '#main/models/index.ts';
 import { addAgent } from '#main/rooms/definitions/room.fixture.ts';
-import * as rooms from '#main/rooms/index.ts';
+import * as roomDefinitions from '#main/rooms/definitions/index.ts';
+import * as roomJobs from '#main/rooms/jobs/index.ts';
+import * as roomSetup from '#main/rooms/setup/index.ts';
 import { activateProgramRoomResponsibilities } from '#main/rooms/jobs/activateJobs.ts';
 import { addRoomWithJobs, HOURLY } from '#main/rooms/jobs/jobs.fixture.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
@@ -24,7 +26,7 @@ beforeAll(async () => {
   );
   addAgent('otto');
   activateProgramRoomResponsibilities(room.workspaceId, room.programId);
-  rooms.skipRoomSetup(room.workspaceId, room.programId);
+  roomSetup.skipRoomSetup(room.workspaceId, room.programId);
   await app.page.goto(new URL(`/programs/${room.programId}?panel=direvi`, app.page.url()).href);
 });
 
@@ -60,14 +62,14 @@ test('the owner steers a room from its details, and at last removes it', async (
     ['paused', false],
     ['active', false],
   ]);
-  expect((await rooms.checkRoomBackground({ ...room, now: true })).runId).toBeNull();
+  expect((await roomJobs.checkRoomBackground({ ...room, now: true })).runId).toBeNull();
   await page.locator('[role=dialog] ::-p-aria([name="Resume"][role="button"])').click();
   await see('Room is active');
   expect(states()).toEqual([
     ['paused', false],
     ['active', true],
   ]);
-  expect(rooms.getRoomBackground(...key)).toMatchObject({ enabled: true, reason: null });
+  expect(roomJobs.getRoomBackground(...key)).toMatchObject({ enabled: true, reason: null });
   await named('Resume Chase late orders').click();
   await named('Pause Chase late orders').wait();
   expect(states()[0]).toEqual(['active', true]);
@@ -81,7 +83,7 @@ test('the owner steers a room from its details, and at last removes it', async (
   await named('Otto', 'menuitem').click();
   await named('Crew', 'tab').click();
   await see('Owns: Count the stock');
-  expect(rooms.getRoomBackground(...key).scopeChanged).toBe(false);
+  expect(roomJobs.getRoomBackground(...key).scopeChanged).toBe(false);
   await expectAccessible(page);
 
   await named('About', 'tab').click();
@@ -97,14 +99,16 @@ test('the owner steers a room from its details, and at last removes it', async (
   await named('Monthly budget', 'textbox').fill('2,500');
   await page.keyboard.press('Enter');
   await see('of 2,500 credits');
-  expect(rooms.getProgramRoomBudget(...key).monthlyLimitCredits).toBe(2500);
+  expect(roomJobs.getProgramRoomBudget(...key).monthlyLimitCredits).toBe(2500);
   await expectAccessible(page);
 
   // What is typed is kept, even when the dialog is closed in the middle of it.
   await named('About', 'tab').click();
   await named('Guardrails', 'textbox').fill('Ask before refunds');
   await page.keyboard.press('Escape');
-  await expect.poll(() => rooms.getProgramCharter(...key)?.guardrailsText).toBe('Ask before refunds');
+  await expect
+    .poll(() => roomDefinitions.getProgramCharter(...key)?.guardrailsText)
+    .toBe('Ask before refunds');
 
   models.reply('Two orders are late.');
   await page.locator('textarea[aria-label="Message the room"]').fill('Which orders are late?');
@@ -121,5 +125,5 @@ test('the owner steers a room from its details, and at last removes it', async (
   await see('2 standing jobs');
   await named('Remove room').click();
   await see('was removed.');
-  expect(rooms.listWorkspacePrograms(room.workspaceId).map(({ id }) => id)).not.toContain(room.programId);
+  expect(roomSetup.listWorkspacePrograms(room.workspaceId).map(({ id }) => id)).not.toContain(room.programId);
 });

@@ -1,10 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  createFromIntent,
-  listProgramRoomRequests,
-  listRoomRecords,
-  readRoomExtras,
-} from '#main/rooms/index.ts';
+import { createFromIntent } from '#main/rooms/setup/index.ts';
+import { listProgramRoomRequests } from '#main/rooms/requests/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
+import { readRoomExtras } from '#main/rooms/workspace/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getDb, hooks, workflowRuns } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
-import { createFromIntent } from '#main/rooms/index.ts';
+import { createFromIntent } from '#main/rooms/setup/index.ts';
 import { listJobRows } from '#main/rooms/jobs/jobRows.ts';
 import { appRouter } from '#main/router/index.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';

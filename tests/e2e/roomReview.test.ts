@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { bindGmail } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
 import { INBOX_WORK_CONTRACT } from '#main/rooms/definitions/inboxWorkContract.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { verifyEmailSource } from '#main/rooms/index.ts';
+import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { connectGmail, GMAIL_CONNECTION } from '../support/standIns/gmail/connectGmail.ts';

@@ -1,6 +1,8 @@
 import { countNewOpportunities, landingPlaybooks } from '#main/programs/rfp/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
-import { coarseRunPhase, countStagedBySource, isActiveRun, newestRuns } from '#main/rooms/index.ts';
+import { coarseRunPhase } from '#main/rooms/requests/index.ts';
+import { countStagedBySource } from '#main/rooms/moments/index.ts';
+import { isActiveRun, newestRuns } from '#main/rooms/workspace/index.ts';
 import type { FirstRunSnapshot } from '#shared/feed/index.ts';
 
 const FIRST_RUN_STALE_MS = 24 * 3_600_000;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { deleteAgentUnlessRoomsNeedIt } from '#main/rooms/index.ts';
+import { deleteAgentUnlessRoomsNeedIt } from '#main/rooms/workspace/index.ts';
 import {
   createAgent,
   duplicateAgent,

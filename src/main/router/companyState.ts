@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import * as knowledge from '#main/knowledge/index.ts';
-import { listInstalledPrograms } from '#main/rooms/index.ts';
+import { listInstalledPrograms } from '#main/rooms/workspace/index.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { router, procedure } from './procedure.ts';
 

@@ -28,7 +28,7 @@ import {
   updateToLatest,
   updateToolSettings,
 } from '#main/connections/index.ts';
-import { usesOfConnection } from '#main/rooms/index.ts';
+import { usesOfConnection } from '#main/rooms/definitions/index.ts';
 import {
   listAllowedMessages,
   listBrowserSignIns,

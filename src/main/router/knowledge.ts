@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import * as knowledge from '#main/knowledge/index.ts';
-import { claimsFromRoomSource } from '#main/rooms/index.ts';
+import { claimsFromRoomSource } from '#main/rooms/workspace/index.ts';
 import { roomReplySchema } from '#shared/rooms/index.ts';
 import { changeKnowledgeApplicabilitySchema } from '#shared/knowledge/index.ts';
 import { router, procedure } from './procedure.ts';

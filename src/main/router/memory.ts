@@ -18,7 +18,7 @@ import {
   correctRoomReply,
   forgetRoomSource,
   memoriesGivenToRoomReply,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/workspace/index.ts';
 import { roomReplySchema } from '#shared/rooms/index.ts';
 import {
   CorrectionSchema,

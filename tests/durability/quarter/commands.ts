@@ -12,14 +12,14 @@ import {
   prepareExpenseAction,
 } from '#main/programs/expenses/index.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
+import { activateProgramRoomResponsibilities } from '#main/rooms/jobs/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import {
-  activateProgramRoomResponsibilities,
-  listRoomRecords,
   selectProgramRoomSetupConnection,
   upsertProgramSourceBinding,
-  verifyEmailSource,
   verifyProgramRoomSetupConnection,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/setup/index.ts';
+import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
 import { addSetup, planOf, sourceOf } from '#main/rooms/setup/setup.fixture.ts';
 import { appRouter } from '#main/router/index.ts';
 import { connectQuickbooks } from '#tests/support/standIns/connectQuickbooks.ts';

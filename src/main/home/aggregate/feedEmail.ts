@@ -2,7 +2,7 @@
 import { and, eq } from 'drizzle-orm';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
-import { beforeSourceWrite, callGmailTool, selectedGmailConnection } from '#main/rooms/index.ts';
+import { beforeSourceWrite, callGmailTool, selectedGmailConnection } from '#main/rooms/cards/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { SourceLinkSchema } from '#shared/schemas/sourceLink.ts';

@@ -1,5 +1,6 @@
 /** A program's review on Home: a card for each thing that needs the owner, and one for its digest. */
-import { findProgramWorkSession, localProgramDefinition } from '#main/rooms/index.ts';
+import { findProgramWorkSession } from '#main/rooms/reviews/index.ts';
+import { localProgramDefinition } from '#main/rooms/definitions/index.ts';
 import type { ProgramWorkProjection } from '#shared/home/index.ts';
 import {
   reviewedSendersSummary,

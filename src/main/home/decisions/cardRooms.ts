@@ -1,11 +1,7 @@
 /** The room that a card belongs to, and the teammate whom the owner sees behind it. */
-import {
-  listAllPrograms,
-  localProgramDefinition,
-  requestOfRun,
-  resolveProgramIdForPlaybook,
-  roomRowById,
-} from '#main/rooms/index.ts';
+import { listAllPrograms, localProgramDefinition, roomRowById } from '#main/rooms/definitions/index.ts';
+import { requestOfRun } from '#main/rooms/requests/index.ts';
+import { resolveProgramIdForPlaybook } from '#main/rooms/workspace/index.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import { personaForAgent, resolvePersona } from '#shared/rooms/index.ts';
 

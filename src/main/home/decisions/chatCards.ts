@@ -2,7 +2,7 @@
 import { and, eq } from 'drizzle-orm';
 import { agentRuntime } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatInputGates, chatSessions, getDb } from '#main/db/index.ts';
-import { programForRoomSession } from '#main/rooms/index.ts';
+import { programForRoomSession } from '#main/rooms/definitions/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import {

@@ -13,7 +13,7 @@ import {
   rfpEmailSchemaHealth,
   rfpEmailTasks as drafts,
 } from '#main/db/index.ts';
-import { localProgramDefinition } from '#main/rooms/index.ts';
+import { localProgramDefinition } from '#main/rooms/definitions/index.ts';
 import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
 import { RFP_PROGRAM_ID, roomSetupItemSchema, type RoomSetupItem } from '#shared/rooms/index.ts';
 

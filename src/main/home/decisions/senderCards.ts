@@ -1,11 +1,7 @@
 /** The senders whose mail needs the owner, room by room. */
 import { listInboxWork } from '#main/programs/inbox/index.ts';
-import {
-  listRoomRows,
-  listRoomSenderCards,
-  localProgramDefinition,
-  programModule,
-} from '#main/rooms/index.ts';
+import { listRoomRows, localProgramDefinition, programModule } from '#main/rooms/definitions/index.ts';
+import { listRoomSenderCards } from '#main/rooms/reviews/index.ts';
 import { RANK, type DecisionCard } from '#shared/feed/index.ts';
 import { homeSenderLines, type ProgramDefinition, type SenderCardView } from '#shared/rooms/index.ts';
 

@@ -3,7 +3,7 @@ import { and, eq, isNotNull, ne, or } from 'drizzle-orm';
 import { connections, getDb, programSourceBindings as bindings } from '#main/db/index.ts';
 import { landingPlaybooks, latestRfpScanReport, rfpSourceHealth } from '#main/programs/rfp/index.ts';
 import { listHeldWork } from '#main/lib/index.ts';
-import { listRoomRows, localProgramDefinition } from '#main/rooms/index.ts';
+import { listRoomRows, localProgramDefinition } from '#main/rooms/definitions/index.ts';
 import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
 import { RFP_PROGRAM_ID, roomBackgroundPolicySchema } from '#shared/rooms/index.ts';
 

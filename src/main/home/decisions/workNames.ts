@@ -7,7 +7,7 @@ import {
   programRoomResponsibilities as jobs,
 } from '#main/db/index.ts';
 import type { HeldWork } from '#main/lib/index.ts';
-import { localProgramDefinition } from '#main/rooms/index.ts';
+import { localProgramDefinition } from '#main/rooms/definitions/index.ts';
 
 export function roomOf(workspaceId: string, roomId: string) {
   const room = getDb().select({ programId: rooms.programId }).from(rooms).where(eq(rooms.id, roomId)).get();

@@ -12,7 +12,8 @@ import {
   rfpOpportunities,
   workflowRuns,
 } from '#main/db/index.ts';
-import { listRoomRows, programModule, recentSessions } from '#main/rooms/index.ts';
+import { listRoomRows, programModule } from '#main/rooms/definitions/index.ts';
+import { recentSessions } from '#main/rooms/reviews/index.ts';
 import { opportunityCardKey, programWorkCardKey } from '#shared/home/index.ts';
 import { AGENT_BUILDER_ID_PREFIX, PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { getHomeHiddenCards } from '../cards/hiddenCards.ts';

@@ -13,7 +13,7 @@ import {
 import { addCardRow } from '#main/programs/inbox/ledger/ledger.fixture.ts';
 import { addCard } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addRoom, WORKSPACE as W } from '#main/rooms/definitions/room.fixture.ts';
-import { registerProgramModule, type ProgramModule } from '#main/rooms/index.ts';
+import { registerProgramModule, type ProgramModule } from '#main/rooms/definitions/index.ts';
 import { addReviewingRoom, itemOf } from '#main/rooms/reviews/review.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { setHomeCardDismissed } from '../cards/hiddenCards.ts';

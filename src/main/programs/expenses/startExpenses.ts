@@ -1,11 +1,8 @@
 import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import { registerChannelPurpose, requireEmailChannel } from '#main/email/index.ts';
 import { registerPurchaseCheck, registerRunExecutor } from '#main/engine/index.ts';
-import {
-  registerCardModule,
-  selectedRoomQuickBooksBinding,
-  isApprovedExpenseCommit,
-} from '#main/rooms/index.ts';
+import { registerCardModule } from '#main/rooms/cards/index.ts';
+import { selectedRoomQuickBooksBinding, isApprovedExpenseCommit } from '#main/rooms/requests/index.ts';
 import { expenseChoicesFor } from './books/questionChoices.ts';
 import { startQuestionChoicesRefresh } from './cases/questionRefresh.ts';
 import { recoverRoomCaseAdmissions, registerRoomCaseRefill } from './cases/refill.ts';

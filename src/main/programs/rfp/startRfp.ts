@@ -5,7 +5,7 @@ import { rfpProposals } from '#main/contracts/rfpProposals.ts';
 import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
 import { registerSerialStages } from '#main/engine/index.ts';
-import { type PipelineModule, registerProgramModule } from '#main/rooms/index.ts';
+import { type PipelineModule, registerProgramModule } from '#main/rooms/definitions/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { sendBrief } from './brief/emailBrief.ts';
 import { describeOpenBids } from './brief/openBids.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import * as documents from '#main/documents/index.ts';
-import { listCrewDirectory } from '#main/rooms/index.ts';
+import { listCrewDirectory } from '#main/rooms/workspace/index.ts';
 import { ArtifactUpdateSchema, NewArtifactSchema } from '#shared/documents/index.ts';
 import { DocumentLifecycleSchema } from '#shared/schemas/artifact.ts';
 import { procedure } from '../procedure.ts';

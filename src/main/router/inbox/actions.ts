@@ -16,7 +16,7 @@ import {
   undoInboxArchive,
   undoInboxSenderRead,
 } from '#main/programs/inbox/index.ts';
-import { verifyOnlyInbox } from '#main/rooms/index.ts';
+import { verifyOnlyInbox } from '#main/rooms/definitions/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import {} from '../procedure.ts';
 import { inboxProcedure, onRow } from './guard.ts';

@@ -7,7 +7,7 @@ import { cardOf, check, onCard, ownerTypes, useInbox } from '#main/programs/inbo
 import { storeUnreadableRow } from '#main/programs/inbox/ledger/arrivals.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { markRoomSetupInterview } from '#main/rooms/setup/firstUse.ts';
-import { getRoomRecord } from '#main/rooms/index.ts';
+import { getRoomRecord, changeRoomRecord } from '#main/rooms/cards/index.ts';
 import {
   answerOf,
   fresh,
@@ -19,7 +19,8 @@ import {
 import { theRow, updateRows, type RowColumns } from '#main/programs/inbox/ledger/rows.ts';
 import { rowOf } from '#main/programs/inbox/sync/sync.fixture.ts';
 import { changeGmailConnection } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
-import { changeRoomRecord, setProgramPaused, setProgramRoomBudget } from '#main/rooms/index.ts';
+import { setProgramPaused } from '#main/rooms/definitions/index.ts';
+import { setProgramRoomBudget } from '#main/rooms/jobs/index.ts';
 import type { InboxSummaryEvent } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import type { Mail, NewMail } from '#tests/support/standIns/gmail/mailbox.ts';

@@ -1,5 +1,7 @@
 import { z } from 'zod';
-import * as rooms from '#main/rooms/index.ts';
+import * as roomMoments from '#main/rooms/moments/index.ts';
+import * as roomSetup from '#main/rooms/setup/index.ts';
+import * as roomWorkspace from '#main/rooms/workspace/index.ts';
 import { roomActivityCursorSchema, roomActivityFilterSchema } from '#shared/rooms/index.ts';
 import { inRoom, inWorkspace } from '../procedure.ts';
 
@@ -8,10 +10,12 @@ const ofProgram = inWorkspace.input(z.object({ id: z.string() }));
 /** What the rooms have done, are doing and will do. */
 export const activityProcedures = {
   indexSummary: inWorkspace.query(({ input }) =>
-    rooms.computeProgramIndex(input.workspaceId, rooms.listWorkspacePrograms(input.workspaceId)),
+    roomWorkspace.computeProgramIndex(input.workspaceId, roomSetup.listWorkspacePrograms(input.workspaceId)),
   ),
-  hubStatus: ofProgram.query(({ input }) => rooms.computeHubStatus(input.workspaceId, input.id)),
-  hubRecentScans: ofProgram.query(({ input }) => rooms.computeRecentScans(input.workspaceId, input.id)),
+  hubStatus: ofProgram.query(({ input }) => roomWorkspace.computeHubStatus(input.workspaceId, input.id)),
+  hubRecentScans: ofProgram.query(({ input }) =>
+    roomWorkspace.computeRecentScans(input.workspaceId, input.id),
+  ),
   roomActivity: inRoom
     .input(
       z.object({
@@ -20,15 +24,19 @@ export const activityProcedures = {
         cursor: roomActivityCursorSchema.nullish(),
       }),
     )
-    .query(({ input }) => rooms.listRoomActivity(input)),
+    .query(({ input }) => roomWorkspace.listRoomActivity(input)),
   upcomingRoomActivity: inRoom.query(({ input }) =>
-    rooms.listUpcomingRoomActivity(input.workspaceId, input.programId),
+    roomWorkspace.listUpcomingRoomActivity(input.workspaceId, input.programId),
   ),
-  roomMoments: inRoom.query(({ input }) => rooms.readRoomMoments(input.workspaceId, input.programId)),
+  roomMoments: inRoom.query(({ input }) => roomMoments.readRoomMoments(input.workspaceId, input.programId)),
   dismissRoomSourcesCard: ofProgram
     .input(z.object({ problemKey: z.string().min(1) }))
-    .mutation(({ input }) => rooms.dismissRoomSourcesCard(input.workspaceId, input.id, input.problemKey)),
+    .mutation(({ input }) =>
+      roomMoments.dismissRoomSourcesCard(input.workspaceId, input.id, input.problemKey),
+    ),
   dismissRoomBackgroundCard: ofProgram
     .input(z.object({ stopKey: z.string().min(1) }))
-    .mutation(({ input }) => rooms.dismissRoomBackgroundCard(input.workspaceId, input.id, input.stopKey)),
+    .mutation(({ input }) =>
+      roomMoments.dismissRoomBackgroundCard(input.workspaceId, input.id, input.stopKey),
+    ),
 };

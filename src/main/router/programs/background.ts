@@ -7,7 +7,7 @@ import {
   getRoomBackground,
   listRoomGoalTasks,
   listRoomNextActions,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/jobs/index.ts';
 import { roomBackgroundSettingsSchema, type RoomCheckOutcome } from '#shared/rooms/index.ts';
 import { inRoom } from '../procedure.ts';
 

@@ -1,11 +1,7 @@
 import { z } from 'zod';
-import {
-  executeRoomProposedActionFast,
-  listRoomTools,
-  offerCardActions,
-  revokeRoomToolGrant,
-  runCardAction,
-} from '#main/rooms/index.ts';
+import { executeRoomProposedActionFast } from '#main/rooms/reviews/index.ts';
+import { listRoomTools, revokeRoomToolGrant } from '#main/rooms/workspace/index.ts';
+import { offerCardActions, runCardAction } from '#main/rooms/cards/index.ts';
 import { procedure } from '../procedure.ts';
 
 const room = z.object({ workspaceId: z.string(), programId: z.string() });

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { dismissRoomAppProblem, recoverRoomItem } from '#main/rooms/index.ts';
+import { dismissRoomAppProblem, recoverRoomItem } from '#main/rooms/cards/index.ts';
 import { procedure } from '../procedure.ts';
 
 const id = z.string().min(1);

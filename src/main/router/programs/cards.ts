@@ -14,7 +14,7 @@ import {
   sendRoomRecordChecked,
   submitRoomResultAnswers,
   takeUpRoomRecord,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
 import { cardAnswersSchema, MAX_CARD_DRAFT, type RoomResult } from '#shared/rooms/index.ts';
 import { procedure } from '../procedure.ts';
 

@@ -10,7 +10,7 @@ import {
   proposeFromIntent,
   reviseRoomSetupGoal,
   setStoredProgramStatus,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/setup/index.ts';
 import {
   CHARTER_GOAL_MAX,
   CHARTER_GUARDRAILS_MAX,

@@ -10,7 +10,7 @@ import {
   listDirectThreads,
   markDirectThreadViewed,
   removeAgentFromProgramCrew,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/workspace/index.ts';
 import { inWorkspace } from '../procedure.ts';
 
 const ofAgent = inWorkspace.input(z.object({ agentId: z.string() }));

@@ -1,5 +1,7 @@
 import { z } from 'zod';
-import * as rooms from '#main/rooms/index.ts';
+import * as roomJobs from '#main/rooms/jobs/index.ts';
+import * as roomSetup from '#main/rooms/setup/index.ts';
+import * as roomWorkspace from '#main/rooms/workspace/index.ts';
 import { JOB_SCHEDULE_KEYS } from '#shared/rooms/index.ts';
 import { inRoom } from '../procedure.ts';
 
@@ -13,50 +15,56 @@ const actor = { kind: 'local_user', accountId: null } as const;
 /** A room's standing jobs, and the documents that it works from. */
 export const jobProcedures = {
   roomResponsibilities: inRoom.query(({ input }) =>
-    rooms.listProgramRoomResponsibilities(input.workspaceId, input.programId),
+    roomJobs.listProgramRoomResponsibilities(input.workspaceId, input.programId),
   ),
   roomJobRecord: ofJob.query(({ input }) =>
-    rooms.roomJobRecord(input.workspaceId, input.programId, input.jobId),
+    roomJobs.roomJobRecord(input.workspaceId, input.programId, input.jobId),
   ),
   setRoomResponsibilityPaused: ofResponsibility
     .input(z.object({ paused: z.boolean() }))
     .mutation(({ input: { workspaceId, programId, responsibilityId, paused } }) => {
-      rooms.setProgramRoomResponsibilityPaused(workspaceId, programId, responsibilityId, paused);
-      return rooms.listProgramRoomResponsibilities(workspaceId, programId);
+      roomJobs.setProgramRoomResponsibilityPaused(workspaceId, programId, responsibilityId, paused);
+      return roomJobs.listProgramRoomResponsibilities(workspaceId, programId);
     }),
   reactivateRoomResponsibility: ofResponsibility.mutation(
     ({ input: { workspaceId, programId, responsibilityId } }) =>
-      rooms.finishRoomResponsibilityActivation(
+      roomSetup.finishRoomResponsibilityActivation(
         workspaceId,
         programId,
-        rooms.reactivateRoomResponsibility(workspaceId, programId, responsibilityId),
+        roomJobs.reactivateRoomResponsibility(workspaceId, programId, responsibilityId),
       ),
   ),
   answerWorkflowWebAccess: ofResponsibility
     .input(z.object({ decision: z.enum(['grant', 'decline']) }))
-    .mutation(({ input }) => rooms.answerWorkflowWebAccess(input)),
+    .mutation(({ input }) => roomJobs.answerWorkflowWebAccess(input)),
   setRoomJobSchedule: ofJob
     .input(z.object({ schedule: z.enum(JOB_SCHEDULE_KEYS) }))
     .mutation(({ input }) =>
-      rooms.setRoomJobSchedule(input.workspaceId, input.programId, input.jobId, input.schedule),
+      roomJobs.setRoomJobSchedule(input.workspaceId, input.programId, input.jobId, input.schedule),
     ),
   handOverRoomJob: ofJob
     .input(z.object({ agentId: z.string() }))
-    .mutation(({ input }) => rooms.handOverRoomJob({ ...input, actor })),
+    .mutation(({ input }) => roomWorkspace.handOverRoomJob({ ...input, actor })),
   addRoomService: inRoom
     .input(z.object({ jobId: z.string().optional(), integrationId: z.string(), connectionId: z.string() }))
-    .mutation(({ input }) => rooms.addRoomService({ ...input, actor })),
+    .mutation(({ input }) => roomWorkspace.addRoomService({ ...input, actor })),
 
-  roomDocs: inRoom.query(({ input }) => rooms.listRoomDocs(input.workspaceId, input.programId)),
+  roomDocs: inRoom.query(({ input }) => roomWorkspace.listRoomDocs(input.workspaceId, input.programId)),
   roomDocCandidates: inRoom
     .input(z.object({ query: z.string().optional() }))
-    .query(({ input }) => rooms.roomDocCandidates(input.workspaceId, input.programId, input.query)),
+    .query(({ input }) => roomWorkspace.roomDocCandidates(input.workspaceId, input.programId, input.query)),
   attachRoomDoc: ofDoc
     .input(z.object({ usage: z.enum(['instruction', 'context']), addedVia: z.string().max(40).optional() }))
     .mutation(({ input }) =>
-      rooms.attachRoomDoc(input.workspaceId, input.programId, input.docId, input.usage, input.addedVia),
+      roomWorkspace.attachRoomDoc(
+        input.workspaceId,
+        input.programId,
+        input.docId,
+        input.usage,
+        input.addedVia,
+      ),
     ),
   detachRoomDoc: ofDoc.mutation(({ input }) =>
-    rooms.detachRoomDoc(input.workspaceId, input.programId, input.docId),
+    roomWorkspace.detachRoomDoc(input.workspaceId, input.programId, input.docId),
   ),
 };

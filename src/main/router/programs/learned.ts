@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { previewWorkflowFromMessage, saveWorkflowFromMessage } from '#main/rooms/index.ts';
+import { previewWorkflowFromMessage, saveWorkflowFromMessage } from '#main/rooms/learned/index.ts';
 import { LEARNED_CADENCES, roomConversationSourceSchema } from '#shared/rooms/index.ts';
 import { procedure } from '../procedure.ts';
 

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { ServiceError } from '#main/lib/index.ts';
-import { listDemoRecords, programModule } from '#main/rooms/index.ts';
+import { listDemoRecords, programModule } from '#main/rooms/definitions/index.ts';
 import { inRoom } from '../procedure.ts';
 
 /** A program that does its routine work with code of its own. */

@@ -12,8 +12,8 @@ import {
   resumeStoppedRoomRequest,
   saveRoomRunSetup,
   stopRoomRequest,
-  submitOwnerRequest,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
+import { submitOwnerRequest } from '#main/rooms/setup/index.ts';
 import {
   programFirstRunSchema,
   roomConversationSourceSchema,

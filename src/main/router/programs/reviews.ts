@@ -10,7 +10,7 @@ import {
   proposeProgramWorkRule,
   recordProgramWorkCorrection,
   resolveProgramWorkRule,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/reviews/index.ts';
 import { correctionKindSchema, MAX_SESSION_ITEMS, providerActionSchema } from '#shared/rooms/index.ts';
 import { procedure } from '../procedure.ts';
 

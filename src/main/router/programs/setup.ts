@@ -4,19 +4,18 @@ import {
   addInstalledProgramRoomConnector,
   afterActivatedSetupBindingChange,
   getActivatedProgramRoomSetup,
-  getProgramRoomBudget,
   getProgramRoomSetup,
   getProgramRoomSetupReadiness,
-  isProgramPaused,
-  listMaterials,
   listProgramSourceBindings,
   markRoomFirstUse,
-  resumeBudgetPausedRoomRuns,
   saveRoomSetupPlan,
   selectProgramRoomSetupConnection,
-  setProgramRoomBudget,
   verifyProgramRoomSetupConnection,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/setup/index.ts';
+import { getProgramRoomBudget, setProgramRoomBudget } from '#main/rooms/jobs/index.ts';
+import { isProgramPaused } from '#main/rooms/definitions/index.ts';
+import { listMaterials } from '#main/rooms/workspace/index.ts';
+import { resumeBudgetPausedRoomRuns } from '#main/rooms/requests/index.ts';
 import {
   programRoomOperationalPlanSchema,
   ROOM_FIRST_USE_FLAGS,

@@ -1,5 +1,8 @@
 import { z } from 'zod';
-import * as rooms from '#main/rooms/index.ts';
+import * as roomArtifacts from '#main/rooms/artifacts/index.ts';
+import * as roomDefinitions from '#main/rooms/definitions/index.ts';
+import * as roomSetup from '#main/rooms/setup/index.ts';
+import * as roomWorkspace from '#main/rooms/workspace/index.ts';
 import {
   CHARTER_GOAL_MAX,
   CHARTER_GUARDRAILS_MAX,
@@ -17,12 +20,14 @@ const revision = z.int().min(0);
 /** Opening a room, its charter, what it keeps, and taking it away. */
 export const workspaceProcedures = {
   getRoomSession: ofRoom.mutation(({ input: { workspaceId, programId } }) => {
-    const session = rooms.getRoomSession(workspaceId, programId);
+    const session = roomDefinitions.getRoomSession(workspaceId, programId);
     // The room opens at once; an account may take seconds to answer.
-    void rooms.bindPackSources(workspaceId, programId);
+    void roomSetup.bindPackSources(workspaceId, programId);
     return session;
   }),
-  getCharter: ofRoom.query(({ input }) => rooms.getProgramCharter(input.workspaceId, input.programId)),
+  getCharter: ofRoom.query(({ input }) =>
+    roomDefinitions.getProgramCharter(input.workspaceId, input.programId),
+  ),
   upsertCharter: ofRoom
     .input(
       z.object({
@@ -30,10 +35,12 @@ export const workspaceProcedures = {
         guardrailsText: z.string().max(CHARTER_GUARDRAILS_MAX),
       }),
     )
-    .mutation(({ input }) => rooms.saveProgramCharterAsOwner(input)),
+    .mutation(({ input }) => roomDefinitions.saveProgramCharterAsOwner(input)),
   setProgramPaused: ofRoom
     .input(z.object({ paused: z.boolean() }))
-    .mutation(({ input }) => rooms.pauseRoom(input.workspaceId, input.programId, input.paused)),
+    .mutation(({ input }) =>
+      roomJobs.pauseRoom(input.workspaceId, input.programId, input.paused),
+    ),
   verifyEmailSource: inWorkspace
     .input(
       z.object({
@@ -42,36 +49,44 @@ export const workspaceProcedures = {
         sourceKey: z.string().min(1).optional(),
       }),
     )
-    .mutation(({ input }) => rooms.verifyEmailSource(input)),
+    .mutation(({ input }) => roomDefinitions.verifyEmailSource(input)),
 
-  roomExtras: ofRoom.query(({ input }) => rooms.readRoomExtras(input.workspaceId, input.programId)),
+  roomExtras: ofRoom.query(({ input }) => roomWorkspace.readRoomExtras(input.workspaceId, input.programId)),
   addStandingRule: ofRoom
     .input(z.object({ text: z.string() }))
-    .mutation(({ input }) => rooms.addStandingRule(input.workspaceId, input.programId, input.text).rule),
+    .mutation(
+      ({ input }) => roomWorkspace.addStandingRule(input.workspaceId, input.programId, input.text).rule,
+    ),
   addMaterial: ofMaterial.mutation(({ input }) =>
-    rooms.keepRoomMaterial(input.workspaceId, input.programId, input.artifactId),
+    roomSetup.keepRoomMaterial(input.workspaceId, input.programId, input.artifactId),
   ),
   removeMaterial: ofMaterial.mutation(({ input }) =>
-    rooms.removeMaterial(input.workspaceId, input.programId, input.artifactId),
+    roomWorkspace.removeMaterial(input.workspaceId, input.programId, input.artifactId),
   ),
   roomsKeepingMaterial: inWorkspace
     .input(z.object({ artifactId: z.string() }))
-    .query(({ input }) => ({ programIds: rooms.roomsKeepingMaterial(input.workspaceId, input.artifactId) })),
+    .query(({ input }) => ({
+      programIds: roomWorkspace.roomsKeepingMaterial(input.workspaceId, input.artifactId),
+    })),
 
   roomOutputs: ofRoom
     .input(z.object({ cursor: z.object({ updatedAt: z.string(), id: z.string() }).nullish() }))
-    .query(({ input }) => rooms.listRoomArtifacts(input)),
+    .query(({ input }) => roomArtifacts.listRoomArtifacts(input)),
   wallObject: ofSource.query(({ input }) =>
-    rooms.readProgramSource(input.workspaceId, input.programId, input.ref),
+    roomWorkspace.readProgramSource(input.workspaceId, input.programId, input.ref),
   ),
   pinWallTab: ofSource
     .input(z.object({ title: z.string().trim().min(1) }))
-    .mutation(({ input }) => rooms.pinWallTab(input.workspaceId, input.programId, input.ref, input.title)),
+    .mutation(({ input }) =>
+      roomWorkspace.pinWallTab(input.workspaceId, input.programId, input.ref, input.title),
+    ),
   unpinWallTab: ofRoom
     .input(z.object({ id: z.string() }))
-    .mutation(({ input }) => rooms.unpinWallTab(input.workspaceId, input.programId, input.id)),
+    .mutation(({ input }) => roomWorkspace.unpinWallTab(input.workspaceId, input.programId, input.id)),
 
-  roomKnowledge: ofRoom.query(({ input }) => rooms.listProgramKnowledge(input.workspaceId, input.programId)),
+  roomKnowledge: ofRoom.query(({ input }) =>
+    roomWorkspace.listProgramKnowledge(input.workspaceId, input.programId),
+  ),
   saveRoomKnowledge: ofRoom
     .input(
       z.object({
@@ -85,17 +100,26 @@ export const workspaceProcedures = {
       }),
     )
     .mutation(({ input: { workspaceId, programId, source, summary, expectedRevision } }) =>
-      rooms.saveProgramKnowledge(workspaceId, programId, source, summary, expectedRevision),
+      roomWorkspace.saveProgramKnowledge(workspaceId, programId, source, summary, expectedRevision),
     ),
   removeRoomKnowledge: ofRoom
     .input(z.object({ id: z.string(), expectedRevision: revision }))
     .mutation(({ input }) =>
-      rooms.removeProgramKnowledge(input.workspaceId, input.programId, input.id, input.expectedRevision),
+      roomWorkspace.removeProgramKnowledge(
+        input.workspaceId,
+        input.programId,
+        input.id,
+        input.expectedRevision,
+      ),
     ),
 
-  roomInventory: ofRoom.query(({ input }) => rooms.inventoryProgramRoom(input.workspaceId, input.programId)),
+  roomInventory: ofRoom.query(({ input }) =>
+    roomDefinitions.inventoryProgramRoom(input.workspaceId, input.programId),
+  ),
   resetRoom: ofRoom
     .input(z.object({ cancelActive: z.boolean().default(false) }))
-    .mutation(({ input }) => rooms.resetProgramRoom(input.workspaceId, input.programId, input)),
-  removeRoom: ofRoom.mutation(({ input }) => rooms.removeProgramRoom(input.workspaceId, input.programId)),
+    .mutation(({ input }) => roomDefinitions.resetProgramRoom(input.workspaceId, input.programId, input)),
+  removeRoom: ofRoom.mutation(({ input }) =>
+    roomDefinitions.removeProgramRoom(input.workspaceId, input.programId),
+  ),
 };

@@ -2,7 +2,8 @@
 import { eq } from 'drizzle-orm';
 import { getDb, quickbooksAccountCache as cache, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { connectionRow, quickBooksCompanyOf } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
+import { quickBooksCompanyOf } from '#main/rooms/requests/index.ts';
 import { connectionState } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { Accounts } from './accounts.ts';

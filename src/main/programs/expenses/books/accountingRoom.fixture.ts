@@ -1,6 +1,9 @@
 import { addCard } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { selectProgramRoomSetupConnection, verifyProgramRoomSetupConnection } from '#main/rooms/index.ts';
+import {
+  selectProgramRoomSetupConnection,
+  verifyProgramRoomSetupConnection,
+} from '#main/rooms/setup/index.ts';
 import { addSetup, capabilityOf, planOf } from '#main/rooms/setup/setup.fixture.ts';
 import { upsertProgramSourceBinding } from '#main/rooms/setup/sources.ts';
 import { candidateOf } from '#shared/expenses/expense.fixture.ts';

@@ -1,6 +1,7 @@
 /** Gives an expense's questions choices, each of which says what picking it sets. */
 import { createLogger } from '#main/log/index.ts';
-import { listRoomRecords, selectedRoomQuickBooksBinding } from '#main/rooms/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
+import { selectedRoomQuickBooksBinding } from '#main/rooms/requests/index.ts';
 import type { ExpensePaymentType } from '#shared/expenses/index.ts';
 import { MAX_QUESTION_CHOICES, type CardQuestion, type QuestionChoice } from '#shared/rooms/cardParts.ts';
 import type { RoomResult } from '#shared/rooms/roomResult.ts';

@@ -1,6 +1,6 @@
 /** The calls to QuickBooks, except for the purchase itself. None fails: each says what became of it. */
 import { mcpBridge } from '#main/connections/index.ts';
-import { companyIn } from '#main/rooms/index.ts';
+import { companyIn } from '#main/rooms/setup/index.ts';
 import { cents } from '#shared/expenses/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import {

@@ -2,18 +2,15 @@
 import { and, eq, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { agents, getDb, timestamp, workflowRuns as runs } from '#main/db/index.ts';
+import { changeCard, findRoomRecord, freeCard } from '#main/rooms/cards/index.ts';
+import { listProgramRoomAgentIds, roomRow } from '#main/rooms/definitions/index.ts';
 import {
-  changeCard,
-  findRoomRecord,
-  freeCard,
-  listProgramRoomAgentIds,
   openCardRun,
   requestAndRun,
-  roomRow,
   runInput,
   stableId,
   submitProgramRoomRequest,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
 import { isUnreviewedDuplicate, REASSIGN } from '#shared/expenses/index.ts';
 import {
   betweenTags,

@@ -9,7 +9,9 @@ import {
   workflowRuns as runs,
 } from '#main/db/index.ts';
 import { conflict, refusal } from '#main/lib/index.ts';
-import { changeCard, getProgramRoomQueueState, roomRow } from '#main/rooms/index.ts';
+import { changeCard } from '#main/rooms/cards/index.ts';
+import { getProgramRoomQueueState } from '#main/rooms/requests/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { REASSIGN } from '#shared/expenses/index.ts';
 import { programCardIsLocked, type RoomResult } from '#shared/rooms/index.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';

@@ -2,13 +2,9 @@
 import { getAppSetting, setAppSetting, timestamp } from '#main/db/index.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import {
-  listRoomRecords,
-  listRoomRows,
-  openCardRun,
-  stableId,
-  submitProgramRoomRequest,
-} from '#main/rooms/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
+import { listRoomRows } from '#main/rooms/definitions/index.ts';
+import { openCardRun, stableId, submitProgramRoomRequest } from '#main/rooms/requests/index.ts';
 import { programCardIsLocked, questionsWithoutChoices } from '#shared/rooms/index.ts';
 import { expenseChoicesFor } from '../books/questionChoices.ts';
 import { isExpenseCard } from '../posting/expenseCard.ts';

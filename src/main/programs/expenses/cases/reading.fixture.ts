@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
-import { getRoomRecord, openCardRun } from '#main/rooms/index.ts';
+import { getRoomRecord } from '#main/rooms/cards/index.ts';
+import { openCardRun } from '#main/rooms/requests/index.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
 
 /** What the model answers for a receipt that the stand-in's books would take. */

@@ -15,15 +15,12 @@ import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   automaticCaseMayStart,
-  cardField,
-  connectionRow,
-  openCardIds,
-  recordOf,
-  roomRow,
   runInput,
   selectedRoomQuickBooksBinding,
   setProgramRoomQueueProcessing,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
+import { cardField, connectionRow, openCardIds, recordOf } from '#main/rooms/cards/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { admitCard } from './admission.ts';
 import { ensureResolverPlan } from './resolverPlan.ts';

@@ -3,7 +3,8 @@ import { eq } from 'drizzle-orm';
 import { getDb, playbooks, programRoomInstances as rooms, timestamp } from '#main/db/index.ts';
 import { hashJson, refusal } from '#main/lib/index.ts';
 import { projectPhysicalPlanToPlaybookSteps } from '#main/plans/index.ts';
-import { acceptedSetupRevision, roomRow, selectedRoomQuickBooksBinding } from '#main/rooms/index.ts';
+import { acceptedSetupRevision, selectedRoomQuickBooksBinding } from '#main/rooms/requests/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { PhysicalPlanSchema } from '#shared/schemas/physicalPlan.ts';
 

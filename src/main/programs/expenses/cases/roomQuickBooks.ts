@@ -6,19 +6,18 @@ import { eventBus, type DomainEvent, refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   afterActivatedSetupBindingChange,
-  connectionRow,
   findAccount,
   getActivatedProgramRoomSetup,
   listSetupBindings,
-  localProgramDefinition,
   probeAccount,
-  roomRow,
-  selectedRoomQuickBooksBinding,
   selectProgramRoomSetupConnection,
   SETUP_PROBES,
   upsertProgramSourceBinding,
   verifyProgramRoomSetupConnection,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/setup/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
+import { localProgramDefinition, roomRow } from '#main/rooms/definitions/index.ts';
+import { selectedRoomQuickBooksBinding } from '#main/rooms/requests/index.ts';
 import { connectionState } from '#main/tools/index.ts';
 import { setRoomQuickBooksHealer } from '../books/questionChoices.ts';
 import { quickBooksEnvironment } from '../posting/binding.ts';

@@ -1,6 +1,6 @@
 /** Which mail a card calls for in its present stage. */
 import type { EmailChannel } from '#main/email/index.ts';
-import { expenseFacts } from '#main/rooms/index.ts';
+import { expenseFacts } from '#main/rooms/cards/index.ts';
 import {
   cents,
   docNumberOf,

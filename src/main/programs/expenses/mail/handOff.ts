@@ -11,7 +11,9 @@ import {
   type EmailChannel,
 } from '#main/email/index.ts';
 import { getProgramFlag, ServiceError } from '#main/lib/index.ts';
-import { connectionRow, getProgramRoomBudget, localProgramDefinition } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
+import { getProgramRoomBudget } from '#main/rooms/jobs/index.ts';
+import { localProgramDefinition } from '#main/rooms/definitions/index.ts';
 import { localDate } from '#shared/localDate.ts';
 import { createEmailExpenseCard } from './intake.ts';
 import { changeMessage, readMessages, reasonOf } from './messages.ts';

@@ -21,9 +21,9 @@ import {
   findRoomRecord,
   idUnderKey,
   openCardIds,
-  readStoredRoom,
   storeNewCard,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
+import { readStoredRoom } from '#main/rooms/workspace/index.ts';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR, MAX_SOURCE_EVIDENCE } from '#shared/expenses/index.ts';
 import { localDate } from '#shared/localDate.ts';
 import {

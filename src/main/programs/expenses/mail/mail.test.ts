@@ -13,7 +13,7 @@ import {
   updateEmailChannel,
   type EmailChannel,
 } from '#main/email/index.ts';
-import { getRoomRecord, listRoomRecords } from '#main/rooms/index.ts';
+import { getRoomRecord, listRoomRecords } from '#main/rooms/cards/index.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { localDate } from '#shared/localDate.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';

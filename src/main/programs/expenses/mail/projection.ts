@@ -10,7 +10,7 @@ import {
 } from '#main/db/index.ts';
 import { requireEmailChannel, type EmailChannel } from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { findRoomRecord } from '#main/rooms/index.ts';
+import { findRoomRecord } from '#main/rooms/cards/index.ts';
 import { cardIsClosed } from '#shared/rooms/index.ts';
 import { isExpenseCard, type CardAddress, type ExpenseCard } from '../posting/expenseCard.ts';
 import { prepareResolvedPilotExpense } from '../posting/prepare.ts';

@@ -2,14 +2,14 @@
 import { configureEmailChannel, getEmailChannel, setEmailChannelEnabled } from '#main/email/index.ts';
 import { refusal } from '#main/lib/index.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
+import { bindPackSources } from '#main/rooms/setup/index.ts';
 import {
-  bindPackSources,
   getRoomSession,
   listRoomRows,
   localProgramDefinition,
   roomRow,
-  selectedRoomQuickBooksBinding,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/definitions/index.ts';
+import { selectedRoomQuickBooksBinding } from '#main/rooms/requests/index.ts';
 import { switchRoomCaseQueue } from '../cases/refill.ts';
 
 /** The ready-made room for the books, and the pack that brings it. */

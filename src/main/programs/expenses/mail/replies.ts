@@ -16,7 +16,8 @@ import {
   type ReplyCommand,
 } from '#main/email/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { findRoomRecord, stableId, submitRoomResultAnswers } from '#main/rooms/index.ts';
+import { findRoomRecord, submitRoomResultAnswers } from '#main/rooms/cards/index.ts';
+import { stableId } from '#main/rooms/requests/index.ts';
 import { expenseResultImportable, type ExpenseStage } from '#shared/expenses/index.ts';
 import { submitExpenseResolution } from '../cases/admission.ts';
 import { forgetOtherCompany, OTHER_COMPANY } from '../posting/company.ts';

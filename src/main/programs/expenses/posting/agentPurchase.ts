@@ -1,6 +1,7 @@
 /** What an agent itself wants to post, outside the cards: its owner approves it, and the books must be the right ones. */
 import { getIntegrationId } from '#main/connections/index.ts';
-import { connectionRow, quickBooksCompanyOf } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
+import { quickBooksCompanyOf } from '#main/rooms/requests/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { accountNamed, type Accounts } from '../books/accounts.ts';
 import { findVendorsByName, listAccounts } from '../books/reads.ts';

@@ -6,13 +6,12 @@ import { getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import { recordProgramRoomActionDecision } from '#main/engine/index.ts';
 import { conflict, refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { programRoomIncludesAgent, roomRow } from '#main/rooms/definitions/index.ts';
 import {
-  programRoomIncludesAgent,
   resolveProgramRoomRequestScope,
-  roomRow,
   stableId,
   submitProgramRoomRequest,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { moneyLabel, withPriorAction, type ExpenseAction } from '#shared/expenses/index.ts';
 import { programCardIsLocked, type RoomResult } from '#shared/rooms/index.ts';

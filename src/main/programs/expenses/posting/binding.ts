@@ -4,11 +4,10 @@ import { connections, getDb } from '#main/db/index.ts';
 import { refusal } from '#main/lib/index.ts';
 import {
   acceptedSetupRevision,
-  getActivatedProgramRoomSetup,
-  listSetupBindings,
   READY_MADE_SETUP,
   selectedRoomQuickBooksBinding,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
+import { getActivatedProgramRoomSetup, listSetupBindings } from '#main/rooms/setup/index.ts';
 import type { ExpenseAction, QuickBooksEnvironment } from '#shared/expenses/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 

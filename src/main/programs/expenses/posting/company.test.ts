@@ -2,7 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge, QUICKBOOKS_REALM_ID, storeConnectionCredential } from '#main/connections/index.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
 import { dispatchMcpToolCall } from '#main/engine/outward/dispatchMcpToolCall.ts';
-import { getRoomRecord, listRoomRecords } from '#main/rooms/index.ts';
+import { getRoomRecord, listRoomRecords } from '#main/rooms/cards/index.ts';
 import { askRoom, requestReaches, useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { roomTools } from '#main/rooms/roomTools.ts';
 import { jobsRouter } from '#main/router/jobs.ts';

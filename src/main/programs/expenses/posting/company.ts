@@ -2,14 +2,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sql } from 'drizzle-orm';
 import { ServiceError } from '#main/lib/index.ts';
-import {
-  cardField,
-  findRoomRecord,
-  openCardIds,
-  quickBooksCompanyOf,
-  roomQuickBooksCompany,
-  roomRow,
-} from '#main/rooms/index.ts';
+import { cardField, findRoomRecord, openCardIds } from '#main/rooms/cards/index.ts';
+import { quickBooksCompanyOf, roomQuickBooksCompany } from '#main/rooms/requests/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { NEVER_SENT } from '#shared/expenses/index.ts';
 import { programCardIsLocked } from '#shared/rooms/index.ts';
 import { withoutImport } from './closeUnposted.ts';

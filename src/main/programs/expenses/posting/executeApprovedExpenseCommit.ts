@@ -1,7 +1,8 @@
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
 import { eventBus } from '#main/lib/index.ts';
-import { getRoomRecord, resolveProgramRoomRequestScope, roomQueueEnabled } from '#main/rooms/index.ts';
+import { getRoomRecord } from '#main/rooms/cards/index.ts';
+import { resolveProgramRoomRequestScope, roomQueueEnabled } from '#main/rooms/requests/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';

@@ -1,7 +1,7 @@
 /** Reading an expense card, and the writes that say what became of its import. */
 import { timestamp } from '#main/db/index.ts';
 import { conflict, ServiceError } from '#main/lib/index.ts';
-import { changeCard, getRoomRecord } from '#main/rooms/index.ts';
+import { changeCard, getRoomRecord } from '#main/rooms/cards/index.ts';
 import { SAME_ACTION, type ExpenseAction, type ExpenseCandidate } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/roomResult.ts';
 

@@ -10,13 +10,8 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { readRun, writeRun } from '#main/engine/index.ts';
-import {
-  acknowledgeRoomRecord,
-  getRoomRecord,
-  listProgramRoomRequests,
-  openCardRun,
-  takeUpRoomRecord,
-} from '#main/rooms/index.ts';
+import { acknowledgeRoomRecord, getRoomRecord, takeUpRoomRecord } from '#main/rooms/cards/index.ts';
+import { listProgramRoomRequests, openCardRun } from '#main/rooms/requests/index.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { importOf } from '#shared/expenses/expense.fixture.ts';
 import { docNumberOf, type ExpenseActionState, type ExpenseCandidate } from '#shared/expenses/index.ts';

@@ -1,7 +1,8 @@
 /** What the owner does with an import before its approval, and after its confirmation. */
 import { readRun } from '#main/engine/index.ts';
 import { conflict, refusal, ServiceError } from '#main/lib/index.ts';
-import { openCardRun, reopenRoomRecord, requestOfRun, roomQueueEnabled } from '#main/rooms/index.ts';
+import { openCardRun, requestOfRun, roomQueueEnabled } from '#main/rooms/requests/index.ts';
+import { reopenRoomRecord } from '#main/rooms/cards/index.ts';
 import {
   actionStateWords,
   applyExpensePicks,

@@ -1,7 +1,7 @@
 /** One card pays for many receipts, so what the owner has said of it once is not asked again. */
 import { sql } from 'drizzle-orm';
 import { createLogger } from '#main/log/index.ts';
-import { listRoomRecords } from '#main/rooms/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import { applyExpensePicks, expenseRef } from '#shared/expenses/index.ts';
 import { programCardIsLocked } from '#shared/rooms/index.ts';
 import { cardDigitsIn } from '../books/accounts.ts';

@@ -4,7 +4,7 @@ import { mcpBridge, ToolCallRefusedError } from '#main/connections/index.ts';
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { auditTrail, getDb, timestamp } from '#main/db/index.ts';
 import { consumeProgramRoomOneTimeApproval, evaluateProgramRoomActionAuthority } from '#main/engine/index.ts';
-import { connectionRow } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
 import { waitWhileReconnecting, type ToolExecutionContext } from '#main/tools/index.ts';
 import { docNumberOf, type ExpenseAction } from '#shared/expenses/index.ts';
 import { textOf } from '#shared/isRecord.ts';

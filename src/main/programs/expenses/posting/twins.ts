@@ -2,7 +2,7 @@
 import { and, eq, isNull, or, sql, type SQL } from 'drizzle-orm';
 import { emailChannelMessages as messages, getDb } from '#main/db/index.ts';
 import { getEmailChannel } from '#main/email/index.ts';
-import { expenseAttemptOpen, listRoomRecords } from '#main/rooms/index.ts';
+import { expenseAttemptOpen, listRoomRecords } from '#main/rooms/cards/index.ts';
 import {
   EMAIL_INTAKE_PLACEHOLDER_VENDOR,
   MAY_BE_IN_QUICKBOOKS,

@@ -1,7 +1,7 @@
 /** The files that the owner has given for an expense, as the model reads them. */
 import { and, desc, eq, inArray, sql } from 'drizzle-orm';
 import { artifacts, getDb, workflowRuns as runs } from '#main/db/index.ts';
-import { listMaterials } from '#main/rooms/index.ts';
+import { listMaterials } from '#main/rooms/workspace/index.ts';
 import { artifactText } from '#main/tools/index.ts';
 import { parseContextRefs } from '#main/lib/index.ts';
 import type { CardAddress } from '../posting/expenseCard.ts';

@@ -1,14 +1,10 @@
 import { expect, it, vi } from 'vitest';
 import { readRun } from '#main/engine/index.ts';
 import { createTextArtifact } from '#main/files/index.ts';
-import {
-  addMaterial,
-  getRoomRecord,
-  listRoomResults,
-  openCardRun,
-  setProgramRoomBudget,
-  submitRoomResultAnswers,
-} from '#main/rooms/index.ts';
+import { addMaterial } from '#main/rooms/workspace/index.ts';
+import { getRoomRecord, listRoomResults, submitRoomResultAnswers } from '#main/rooms/cards/index.ts';
+import { openCardRun } from '#main/rooms/requests/index.ts';
+import { setProgramRoomBudget } from '#main/rooms/jobs/index.ts';
 import { askRoom, requestReaches, useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { generateId } from '#shared/ids.ts';
 import { questionsWithoutChoices } from '#shared/rooms/index.ts';

@@ -7,9 +7,8 @@ import {
   canonicalRoomResultBinding,
   findRoomRecord,
   persistRoomResolutionBlocker,
-  quickBooksCompanyOf,
-  selectedRoomQuickBooksBinding,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
+import { quickBooksCompanyOf, selectedRoomQuickBooksBinding } from '#main/rooms/requests/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { EMAIL_INTAKE_PLACEHOLDER_VENDOR } from '#shared/expenses/index.ts';
 import { programCardIsLocked, resultStatus, roomInputsOf, type RoomRunInputs } from '#shared/rooms/index.ts';

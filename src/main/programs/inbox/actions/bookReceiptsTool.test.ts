@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { useBooks } from '#main/programs/expenses/books/books.fixture.ts';
 import { reading } from '#main/programs/expenses/cases/reading.fixture.ts';
 import { startExpenseWork } from '#main/programs/expenses/index.ts';
-import { listRoomRecords } from '#main/rooms/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { useGmail } from '#tests/support/standIns/gmail/useGmail.ts';

@@ -1,5 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
-import { isProgramPaused, isRoomSetupAhead } from '#main/rooms/index.ts';
+import { isProgramPaused } from '#main/rooms/definitions/index.ts';
+import { isRoomSetupAhead } from '#main/rooms/setup/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { beginInboxKick, type InboxKick } from '../common.ts';
 import { runInboxCycle, runInboxReviewNext } from '../jobs/cycle.ts';

@@ -2,7 +2,7 @@
 import { eq } from 'drizzle-orm';
 import { getDb, todos } from '#main/db/index.ts';
 import { createTodo } from '#main/engine/index.ts';
-import { deferRoomRecord } from '#main/rooms/index.ts';
+import { deferRoomRecord } from '#main/rooms/cards/index.ts';
 import {
   INBOX_ACTION_HORIZON_DAYS,
   inboxTodoId,

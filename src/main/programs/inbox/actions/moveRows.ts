@@ -1,7 +1,7 @@
 /** The owner moves a mail: up to a card, back into sorting, or to another room. */
 import { createLogger } from '#main/log/index.ts';
 import { EmailHandoffRefused, handOffEmailToRoom } from '#main/programs/expenses/index.ts';
-import { closeRoomRecordFromSource } from '#main/rooms/index.ts';
+import { closeRoomRecordFromSource } from '#main/rooms/cards/index.ts';
 import { gmailStateFromLabels, isLiveGmailState } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { moveInboxRowToWork } from '../cards/placeRows.ts';

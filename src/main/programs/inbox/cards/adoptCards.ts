@@ -1,7 +1,7 @@
 /** Ties the open cards that the room's agent made, without the ledger, to their rows. It needs no lease. */
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { recentSessions } from '#main/rooms/index.ts';
+import { recentSessions } from '#main/rooms/reviews/index.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import {
   INBOX_TRIAGE_CATEGORIES,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startRealEngine } from '#main/engine/realEngine.fixture.ts';
-import { editRoomRecord } from '#main/rooms/index.ts';
+import { editRoomRecord } from '#main/rooms/cards/index.ts';
 import { askRoom, requestReaches } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { provideRooms } from '#main/rooms/startRooms.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';

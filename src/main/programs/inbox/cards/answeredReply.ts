@@ -1,6 +1,6 @@
 /** Once the owner has answered what a draft asked, the model that asked writes the reply. */
 import { callLLMForTextAndUsage, computeCost, modelForDrafts, withinBudget } from '#main/models/index.ts';
-import type { ProgramModule } from '#main/rooms/index.ts';
+import type { ProgramModule } from '#main/rooms/definitions/index.ts';
 import {
   resultStatus,
   unansweredQuestions,

@@ -10,7 +10,7 @@ import {
   checkRoomRecordReply,
   closeRoomRecordFromSource,
   reopenRoomRecord,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
 import {
   inboxTabsKey,
   isLiveGmailState,

@@ -5,10 +5,10 @@ import { callAsAgent, replyTo } from '#main/rooms/cards/replies/replyRoom.fixtur
 import {
   acknowledgeRoomRecord,
   deferRoomRecord,
-  roomRow,
   sendRoomRecordChecked,
   takeUpRoomRecord,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { addStandingRule } from '#main/rooms/workspace/standingRules.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import type { Mail } from '#tests/support/standIns/gmail/mailbox.ts';

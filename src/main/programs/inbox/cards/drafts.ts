@@ -5,13 +5,8 @@ import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { getKnowledgeDoc, knowledgeDocText } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask } from '#main/models/index.ts';
-import {
-  cardOwnerWorkNow,
-  changeCard,
-  readRoomExtras,
-  renderProgramKnowledge,
-  roomDraftHashOf,
-} from '#main/rooms/index.ts';
+import { cardOwnerWorkNow, changeCard, roomDraftHashOf } from '#main/rooms/cards/index.ts';
+import { readRoomExtras, renderProgramKnowledge } from '#main/rooms/workspace/index.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import {
   INBOX_BACKGROUND_DRAFTS,

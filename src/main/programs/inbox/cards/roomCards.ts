@@ -1,5 +1,6 @@
 /** How the ledger reads the room's cards, and changes them without hearing its own echo. */
-import { findRoomRecord, idUnderKey, openCardIds, roomRow } from '#main/rooms/index.ts';
+import { findRoomRecord, idUnderKey, openCardIds } from '#main/rooms/cards/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { INBOX_PROGRAM_ID, type RoomResult } from '#shared/rooms/index.ts';
 
 let isPaused = false;

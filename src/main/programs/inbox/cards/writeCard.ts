@@ -4,16 +4,15 @@ import {
   announceCard,
   cardOwnerWorkNow,
   changeCard,
-  getRoomSession,
   gmailCardDedupKey,
-  rankProgramWorkCandidates,
   reopenRoomRecord,
   roomCardActions,
   roomDraftHashOf,
-  roomRow,
   sameSourceContent,
   storeNewCard,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
+import { getRoomSession, roomRow } from '#main/rooms/definitions/index.ts';
+import { rankProgramWorkCandidates } from '#main/rooms/reviews/index.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import {
   isLiveGmailState,

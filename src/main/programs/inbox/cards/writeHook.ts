@@ -1,7 +1,7 @@
 /** The Inbox's say before a card writes to Gmail. */
 import { desc, isNotNull, ne } from 'drizzle-orm';
 import { inboxMessages as messages } from '#main/db/index.ts';
-import type { SourceWriteGuard, SourceWriteRequest } from '#main/rooms/index.ts';
+import type { SourceWriteGuard, SourceWriteRequest } from '#main/rooms/definitions/index.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import { inboxRowsFor, ownerReasonOf, recordInboxReceipt, settleInboxReceipt } from '../ledger/receipts.ts';
 import { selectRows } from '../ledger/rows.ts';

@@ -3,13 +3,10 @@ import { removeConnection } from '#main/connections/index.ts';
 import { getDb, llmUsage, timestamp } from '#main/db/index.ts';
 import { eventBus, setProgramFlag } from '#main/lib/index.ts';
 import { changeGmailConnection } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
-import {
-  getProgramRoomBudget,
-  listRoomRecords,
-  programModule,
-  provideRooms,
-  resetProgramRoom,
-} from '#main/rooms/index.ts';
+import { getProgramRoomBudget } from '#main/rooms/jobs/index.ts';
+import { listRoomRecords } from '#main/rooms/cards/index.ts';
+import { programModule, resetProgramRoom } from '#main/rooms/definitions/index.ts';
+import { provideRooms } from '#main/rooms/index.ts';
 import { inboxDisplayFor, readTriageAnswer } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { fillSampleInbox } from '#tests/support/standIns/gmail/sampleInbox.ts';

@@ -1,7 +1,8 @@
 /** The order of one check: sync, sort, place, draft, align, fill in. */
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { accountCause, type ProgramCycleSummary } from '#main/rooms/index.ts';
+import { accountCause } from '#main/rooms/setup/index.ts';
+import { type ProgramCycleSummary } from '#main/rooms/definitions/index.ts';
 import { INBOX_SYNC_ON_OPEN_DEBOUNCE_MS } from '#shared/inbox/index.ts';
 import { adoptInboxCards } from '../cards/adoptCards.ts';
 import { applyInboxTabs, reconcileInboxCards } from '../cards/cardSync.ts';

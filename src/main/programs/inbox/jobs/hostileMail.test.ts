@@ -1,6 +1,6 @@
 /** Every model here does what the mail tells it. */
 import { expect, it, vi } from 'vitest';
-import { sendRoomRecordChecked } from '#main/rooms/index.ts';
+import { sendRoomRecordChecked } from '#main/rooms/cards/index.ts';
 import { SENT_BY_TAVRIN_HEADER } from '#shared/email/emailEnvelope.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { runInboxLineAction } from '../actions/lineActions.ts';

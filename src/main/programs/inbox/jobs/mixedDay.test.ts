@@ -8,7 +8,7 @@ import {
   listRoomRecords,
   resolveUnconfirmedRoomRecord,
   sendRoomRecordChecked,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
 import { awaitsReplyOutcome, cardIsClosed, INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import type { Mail } from '#tests/support/standIns/gmail/mailbox.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';

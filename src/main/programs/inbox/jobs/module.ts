@@ -1,7 +1,8 @@
 /** The Inbox as its room knows it. */
 import { and, eq, gte, inArray, sum } from 'drizzle-orm';
 import { getDb, llmUsage } from '#main/db/index.ts';
-import { programRoomCreditsForUsd, registerProgramModule } from '#main/rooms/index.ts';
+import { programRoomCreditsForUsd } from '#main/rooms/jobs/index.ts';
+import { registerProgramModule } from '#main/rooms/definitions/index.ts';
 import { withoutControlCharacters } from '#shared/email/withoutControlCharacters.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { answeredInboxReply } from '../cards/answeredReply.ts';

@@ -1,7 +1,7 @@
 /** One guarded sync of a workspace's mailbox. It reports, and never throws for what Gmail does. */
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { connectionRow } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { inboxBackoffMs } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';

@@ -2,7 +2,7 @@
 import { getDb, programRoomInstances as rooms } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { roomBackgroundChecksEffective } from '#main/rooms/index.ts';
+import { roomBackgroundChecksEffective } from '#main/rooms/jobs/index.ts';
 import { INBOX_PRUNE_INTERVAL_MS, INBOX_SHADOW_INTERVAL_MS } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { onWorkChanged } from '../cards/cardSync.ts';

@@ -1,7 +1,7 @@
 /** A conversation is on Work once: its newest mail from someone else carries it, and the older ones wait. */
 import { and, eq, gt, lt, ne } from 'drizzle-orm';
 import { feedItems, getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
-import { cardOwnerWorkNow } from '#main/rooms/index.ts';
+import { cardOwnerWorkNow } from '#main/rooms/cards/index.ts';
 import { closingReason, isLiveGmailState } from '#shared/inbox/index.ts';
 import { roomResultSchema } from '#shared/rooms/roomResult.ts';
 import { inboxCardsOn } from '../common.ts';

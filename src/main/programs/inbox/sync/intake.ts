@@ -1,7 +1,7 @@
 /** Reads the headers of messages and stores them, for history and listings alike. */
 import { and, eq } from 'drizzle-orm';
 import { emailChannels, getDb, timestamp } from '#main/db/index.ts';
-import { getProgramDefinition } from '#main/rooms/index.ts';
+import { getProgramDefinition } from '#main/rooms/definitions/index.ts';
 import {
   INBOX_MAX_ATTEMPTS,
   INBOX_METADATA_PARALLEL,

@@ -1,7 +1,7 @@
 /** The owner's actions on their way to Gmail. The caller records a receipt before and settles it after. */
 import { mcpBridge } from '#main/connections/index.ts';
 import { callGmailText } from '#main/email/index.ts';
-import { callGmailTool } from '#main/rooms/index.ts';
+import { callGmailTool } from '#main/rooms/cards/index.ts';
 import type { UnsubscribeDone } from '#shared/inbox/index.ts';
 
 export const INBOX_WRITE_TOOLS = {

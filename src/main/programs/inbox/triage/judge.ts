@@ -1,6 +1,6 @@
 /** Which of a model's answers are taken. Each mail that was sent ends with an answer or with the reason for none. */
 import { z } from 'zod';
-import { clipLine } from '#main/rooms/index.ts';
+import { clipLine } from '#main/rooms/reviews/index.ts';
 import { describeIssues } from '#shared/editResult.ts';
 import {
   INBOX_NOTE_TO_SELF_CATEGORIES,

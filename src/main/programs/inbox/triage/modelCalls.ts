@@ -7,7 +7,8 @@ import {
   retryWithBackoff,
   withinBudget,
 } from '#main/models/index.ts';
-import { getProgramRoomBudget, programRoomCreditsForUsd, roomRow } from '#main/rooms/index.ts';
+import { getProgramRoomBudget, programRoomCreditsForUsd } from '#main/rooms/jobs/index.ts';
+import { roomRow } from '#main/rooms/definitions/index.ts';
 import { INBOX_TRIAGE_MAX_OUTPUT_TOKENS } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { getCatalogEntry, type ModelPrice } from '#shared/schemas/modelCatalog.ts';

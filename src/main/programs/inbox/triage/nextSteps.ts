@@ -2,7 +2,7 @@
  * The one click that a mail may offer. A model proposes it after reading a stranger's text, so nothing of the
  * proposal is stored as it came: the step is built anew from checked fields, and can lead only where the mail does.
  */
-import { clipLine } from '#main/rooms/index.ts';
+import { clipLine } from '#main/rooms/reviews/index.ts';
 import {
   INBOX_ACTION_HORIZON_DAYS,
   INBOX_CALENDAR_HORIZON_DAYS,

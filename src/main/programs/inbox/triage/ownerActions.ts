@@ -1,7 +1,7 @@
 /** What the owner can do with a sorted mail. */
 import { asc, eq, isNull } from 'drizzle-orm';
 import { inboxMessages as messages } from '#main/db/index.ts';
-import { clipLine } from '#main/rooms/index.ts';
+import { clipLine } from '#main/rooms/reviews/index.ts';
 import {
   INBOX_TODO_TITLE_CHARS,
   INBOX_TRIAGE_MAX_ACTIONS,

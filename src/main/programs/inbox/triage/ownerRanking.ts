@@ -2,7 +2,7 @@
 import { and, asc, eq, sql } from 'drizzle-orm';
 import { getDb, inboxFeedback as feedback, inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { compareText, listProgramWorkSessions, ownerSenderPreferences } from '#main/rooms/index.ts';
+import { compareText, listProgramWorkSessions, ownerSenderPreferences } from '#main/rooms/reviews/index.ts';
 import { distinctInboxTopics, INBOX_RULE_LIMITS, matchInboxTopic } from '#shared/inbox/index.ts';
 import type { OwnerRank } from '#shared/rooms/reviews/rankingSignals.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';

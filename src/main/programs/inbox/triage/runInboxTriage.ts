@@ -9,14 +9,10 @@ import { budgetCause } from '#main/engine/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveFixedModel, vendorNameOf } from '#main/models/index.ts';
-import {
-  accountCause,
-  getProgramCharter,
-  readRoomExtras,
-  roomRow,
-  spentRoomBudget,
-  type ProgramCycleSummary,
-} from '#main/rooms/index.ts';
+import { accountCause } from '#main/rooms/setup/index.ts';
+import { getProgramCharter, roomRow, type ProgramCycleSummary } from '#main/rooms/definitions/index.ts';
+import { readRoomExtras } from '#main/rooms/workspace/index.ts';
+import { spentRoomBudget } from '#main/rooms/jobs/index.ts';
 import { generateId } from '#shared/ids.ts';
 import {
   INBOX_BACKGROUND_COST_CAP_USD,

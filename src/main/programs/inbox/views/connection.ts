@@ -1,5 +1,7 @@
 /** What Gmail and the mail itself allow. The view offers by these rules, and the actions refuse by them. */
-import { connectionRow, getProgramSourceBinding, localProgramDefinition } from '#main/rooms/index.ts';
+import { connectionRow } from '#main/rooms/cards/index.ts';
+import { getProgramSourceBinding } from '#main/rooms/setup/index.ts';
+import { localProgramDefinition } from '#main/rooms/definitions/index.ts';
 import type { InboxConnection } from '#shared/inbox/index.ts';
 import { DEFAULT_EMAIL_SOURCE_KEY, INBOX_PROGRAM_ID, type RoomResult } from '#shared/rooms/index.ts';
 import type { InboxMailbox, InboxRow } from '../ledger/rows.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { owningRoom } from '#main/rooms/index.ts';
+import { owningRoom } from '#main/rooms/cards/index.ts';
 import { defineTool, requiredText } from '#main/tools/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { inboxCardsOn } from '../common.ts';

@@ -1,5 +1,5 @@
 /** The order of Work: what needs the owner, what waits to be sorted, and the rest. */
-import { compareText, rankProgramWorkCandidates } from '#main/rooms/index.ts';
+import { compareText, rankProgramWorkCandidates } from '#main/rooms/reviews/index.ts';
 import type { OwnerRank } from '#shared/rooms/index.ts';
 import { isPlaceholder } from '../ledger/rows.ts';
 import { inboxOwnerRank, type InboxRanking } from '../triage/ownerRanking.ts';

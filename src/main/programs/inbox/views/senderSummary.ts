@@ -4,7 +4,7 @@ import { createInterface } from 'node:readline';
 import { PassThrough } from 'node:stream';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForTextAndUsage, resolveFixedModel } from '#main/models/index.ts';
-import { compareText } from '#main/rooms/index.ts';
+import { compareText } from '#main/rooms/reviews/index.ts';
 import { decodeHtmlEntities } from '#shared/email/htmlToText.ts';
 import {
   INBOX_EXCERPT_PARALLEL,

@@ -1,6 +1,6 @@
 /** What a model is asked about one sender's mail, and how its answer is read. */
 import { z } from 'zod';
-import { clipLine } from '#main/rooms/index.ts';
+import { clipLine } from '#main/rooms/reviews/index.ts';
 import type { InboxSummarySource, InboxTakeaway } from '#shared/inbox/index.ts';
 import { localDate } from '#shared/localDate.ts';
 

@@ -1,4 +1,4 @@
-import { compareText } from '#main/rooms/index.ts';
+import { compareText } from '#main/rooms/reviews/index.ts';
 /** All that the Work tab shows, read at one moment. */
 import type { GmailTab } from '#shared/email/gmailTabs.ts';
 import {

@@ -14,7 +14,7 @@ import {
   cardOwnerWork,
   cardsWithLiveRun,
   currentCardActionSets,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/cards/index.ts';
 import {
   inboxTodoId,
   isLiveGmailState,

@@ -1,6 +1,6 @@
 /** Work as the owner sees it: one card for each sender, placed by that sender's best mail. Nothing of it is stored. */
 import { getProgramFlag } from '#main/lib/index.ts';
-import { displayNameForAddress, groupBySender, hasDisplayName } from '#main/rooms/index.ts';
+import { displayNameForAddress, groupBySender, hasDisplayName } from '#main/rooms/reviews/index.ts';
 import { INBOX_UNREADABLE_SENDER_KEY, inboxMarkAllLabel, type InboxWorkCounts } from '#shared/inbox/index.ts';
 import { visibleLineCount, type SenderCard, type SenderCardView } from '#shared/rooms/index.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';

@@ -5,7 +5,7 @@ import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { prepareRun } from '#main/engine/index.ts';
 import { hashJson, ServiceError } from '#main/lib/index.ts';
 import { ensureRfpProposalPlaybook } from '#main/plans/index.ts';
-import { runInput } from '#main/rooms/index.ts';
+import { runInput } from '#main/rooms/requests/index.ts';
 import { RFP_PROGRAM_ID, type RoomAdmission } from '#shared/rooms/index.ts';
 import type { RunStatus } from '#shared/schemas/runStatus.ts';
 import { ProposalRequestSchema, type ProposalRequest, type ProposalRequestInput } from './request.ts';

@@ -15,14 +15,13 @@ import { buildChannelKnowledgeSnapshot, snapshotOf } from '#main/knowledge/index
 import { ServiceError } from '#main/lib/index.ts';
 import {
   captureRoomExecutionSelection,
-  getRoomSession,
-  listMaterials,
-  publishRoomArtifact,
   recordRoomRequest,
-  roomRowById,
   runInput,
   stableId,
-} from '#main/rooms/index.ts';
+} from '#main/rooms/requests/index.ts';
+import { getRoomSession, roomRowById } from '#main/rooms/definitions/index.ts';
+import { listMaterials } from '#main/rooms/workspace/index.ts';
+import { publishRoomArtifact } from '#main/rooms/artifacts/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { presentRfpOpportunity, rfpBucketOf } from '#shared/rfp/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';

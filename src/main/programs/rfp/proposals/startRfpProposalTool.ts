@@ -1,7 +1,8 @@
 import { and, desc, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
-import { owningRoom, requestOfRun, runInput, stableId } from '#main/rooms/index.ts';
+import { owningRoom } from '#main/rooms/cards/index.ts';
+import { requestOfRun, runInput, stableId } from '#main/rooms/requests/index.ts';
 import { defineTool, requiredText } from '#main/tools/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { listOpportunities } from '../opportunities/opportunityRows.ts';

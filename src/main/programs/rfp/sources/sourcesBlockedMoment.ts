@@ -1,4 +1,4 @@
-import { pinRoomSourcesCard, type MomentFacts } from '#main/rooms/index.ts';
+import { pinRoomSourcesCard, type MomentFacts } from '#main/rooms/moments/index.ts';
 import type { RfpBlockedReason } from '#shared/rfp/index.ts';
 import { RFP_PROGRAM_ID, type MomentDoor } from '#shared/rooms/index.ts';
 import { lastRfpScan } from '../scans/results/reports.ts';

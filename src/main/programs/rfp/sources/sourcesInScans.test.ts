@@ -11,7 +11,7 @@ import {
   rfpScanSourceCalls,
 } from '#main/db/index.ts';
 import { upsertUserProfile } from '#main/knowledge/index.ts';
-import { dismissRoomSourcesCard, readRoomMoments } from '#main/rooms/index.ts';
+import { dismissRoomSourcesCard, readRoomMoments } from '#main/rooms/moments/index.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { asHtml, PAGES, redirect, send } from '#tests/support/standIns/web/site.ts';

@@ -22,7 +22,7 @@ import { createLogger } from '#main/log/index.ts';
 import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { getProject, leaveProject, listProjects, type Project } from '../projects.ts';
-import { purgeEveryRoom } from '#main/rooms/index.ts';
+import { purgeEveryRoom } from '#main/rooms/definitions/index.ts';
 import { finishDeletion, markDeleted } from './finishDeletion.ts';
 import { isProtectedProjectDir } from './projectFolder.ts';
 

@@ -3,7 +3,7 @@ import { and, desc, eq, inArray, isNotNull, or, sql } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, rfpEmailTasks as tasks, timestamp, workflowRuns as runs } from '#main/db/index.ts';
 import type { readRun } from '#main/engine/index.ts';
-import { runInput } from '#main/rooms/index.ts';
+import { runInput } from '#main/rooms/requests/index.ts';
 import { deleteRuns } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';

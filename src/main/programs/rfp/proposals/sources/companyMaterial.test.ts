@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { getDb, knowledgeEntities, timestamp } from '#main/db/index.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { getRoomSession, recordRoomRequest } from '#main/rooms/index.ts';
+import { getRoomSession } from '#main/rooms/definitions/index.ts';
+import { recordRoomRequest } from '#main/rooms/requests/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { companyMaterialOf } from './companyMaterial.ts';

@@ -7,7 +7,7 @@ import {
   listOrganizationFacts,
   listStateCandidates,
 } from '#main/knowledge/index.ts';
-import { getRoomSession } from '#main/rooms/index.ts';
+import { getRoomSession } from '#main/rooms/definitions/index.ts';
 import { RFP_CONTEXT_CONTRACT, substrateTypesFor } from '#shared/knowledge/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';

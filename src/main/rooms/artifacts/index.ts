@@ -1,0 +1,2 @@
+export { publishRoomArtifact } from './publishRoomArtifact.ts';
+export { getRoomArtifactForRun, listRoomArtifacts, readRoomArtifactForRevision } from './roomArtifacts.ts';

@@ -1,0 +1,15 @@
+export { activateProgramRoomResponsibilities, reactivateRoomResponsibility } from './activateJobs.ts';
+export { checkRoomBackground } from './background/check.ts';
+export { configureRoomBackground } from './background/configure.ts';
+export { roomBackgroundChecksEffective } from './background/scope.ts';
+export { getRoomBackground } from './background/view.ts';
+export { spentRoomBudget } from './budget/budgetHolds.ts';
+export { programRoomCreditsForUsd } from './budget/reservations.ts';
+export { getProgramRoomBudget, setProgramRoomBudget } from './budget/roomBudget.ts';
+export { roomJobRecord } from './jobRecord.ts';
+export { jobsForRuns } from './jobRows.ts';
+export { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
+export { setRoomJobSchedule } from './planEdits.ts';
+export { cancelRoomGoalTask, listRoomGoalTasks } from './planned/goalTasks.ts';
+export { cancelRoomNextAction, listRoomNextActions } from './planned/nextActions.ts';
+export { answerWorkflowWebAccess } from './webAccess.ts';

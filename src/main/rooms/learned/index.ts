@@ -1,0 +1,1 @@
+export { previewWorkflowFromMessage, saveWorkflowFromMessage } from './learnWorkflow.ts';
