@@ -58,7 +58,7 @@ const together = new Set(['db', 'lib']);
 
 /** The areas that have others within them: of these only the files beside their index.ts are their own. */
 const isAround = (area: string) => layers.flat().some((other) => other.startsWith(`${area}/`));
-const filesOf = (area: string) => `#main/${area}/${isAround(area) ? '*' : '**'}`;
+const filesOf = (area: string) => `#main/${area}/${isAround(area) ? '*.ts' : '**'}`;
 
 /** Any file of an area but its index.ts, spelt out because the linter's expressions cannot look ahead. */
 const insideOnly = {

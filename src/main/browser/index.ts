@@ -1,5 +1,4 @@
-export { browserAgentDirs, readBrowserScreenshot } from './host/folders.ts';
-export { addBrowserAllowedHost, readBrowserSettings, type BrowserSettings } from './host/settings.ts';
+export { readBrowserScreenshot } from './host/folders.ts';
 export { provideBrowserHost } from './provideBrowserHost.ts';
 export { browserSession } from './session/BrowserSession.ts';
 export { followBrowserFrames, followBrowserPointer, followBrowserStates } from './session/follow.ts';

@@ -1,1 +1,1 @@
-export { type AppConfig, appVersion, DataFolderError, getAppConfig, getWorkspaceDir } from './appConfig.ts';
+export { appVersion, DataFolderError, getAppConfig, getWorkspaceDir } from './appConfig.ts';

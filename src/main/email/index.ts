@@ -1,47 +1,29 @@
 export {
   blockingClaim,
   claimOwnerName,
-  claimRefusal,
   claimSourceItem,
   findClaim,
   normalizeAccount,
-  ownedByLiveOtherRoom,
   recordSourceClaim,
   releaseProgramClaims,
-  takeForRoom,
-  type ClaimOwner,
-  type SourceClaim,
 } from './claims/sourceClaims.ts';
-export { callGmail, callGmailText } from './gmail/gmailCalls.ts';
+export { callGmailText } from './gmail/gmailCalls.ts';
 export { historyPageSchema, messageSchema, profileSchema, receiptSchema } from './gmail/records.ts';
 export type {
-  AttachmentImage,
   ChannelMessage,
   GmailAttachment,
-  GmailHistoryPage,
-  GmailHit,
-  GmailHitPage,
   GmailProfile,
   GmailReceipt,
   PilotMessage,
   TextReading,
 } from './gmail/records.ts';
 export {
-  createGmailPilotTransport,
-  createGmailTransport,
   gmailPilotTransport,
   GmailThreadMissing,
   gmailTransport,
   MAX_ATTACHMENT_BYTES,
   type GmailPilotTransport,
-  type GmailTransport,
 } from './gmail/transports.ts';
-export {
-  classifyInboundMessage,
-  classifyOwnMailboxMessage,
-  type InboundMailVerdict,
-  type SkipReason,
-} from './inbound/classify.ts';
 export {
   emailAddress,
   emailAddresses,
@@ -55,7 +37,6 @@ export { readReply, replyWords, type MoreThanCommand } from './inbound/readReply
 export type { ReplyCommand } from './inbound/replyCommand.ts';
 export { splitOwnerEmail } from './inbound/replyText.ts';
 export {
-  emailIdentityFor,
   formatColleagueEmail,
   formatColleagueMarkdownEmail,
   type ColleagueMarkdownOptions,

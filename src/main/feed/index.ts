@@ -7,7 +7,7 @@ export {
   markFeedItemActed,
   markFeedItemOpened,
 } from './feedStore.ts';
-export { upsertRecordFeedItem, type RecordCardInput } from './recordCards.ts';
+export { upsertRecordFeedItem } from './recordCards.ts';
 export { publishFeed, reasonAgainstBriefing } from './publishFeed.ts';
 export { resultOfCard } from './resultOfCard.ts';
 export { startFeedUpkeep } from './startFeedUpkeep.ts';

@@ -1,15 +1,7 @@
-export {
-  dismissAdvice,
-  getAdviceLine,
-  getAdviceState,
-  getNextAction,
-  recordImpression,
-} from './advice/adviceLines.ts';
-export { getRankedActions } from './advice/getRankedActions.ts';
-export { getWorkspaceStage, type WorkspaceStage } from './advice/workspaceStage.ts';
+export { dismissAdvice, getAdviceLine, recordImpression } from './advice/adviceLines.ts';
 export { trackClick } from './suggestions/clicks.ts';
-export { getHomePayload, getOverdueTodos } from './suggestions/getHomePayload.ts';
-export { computeJobs, type Job, type JobTrust } from './computeJobs.ts';
+export { getHomePayload } from './suggestions/getHomePayload.ts';
+export { computeJobs } from './computeJobs.ts';
 export { decisionStack, waitingCount } from './decisions/decisionStack.ts';
 export { logFeedDecision, recordDecision } from './decisions/recordDecision.ts';
 export { markFeedEmailRead, undoFeedEmailRead } from './aggregate/feedEmail.ts';

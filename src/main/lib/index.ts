@@ -6,7 +6,7 @@ export * from './schedules/index.ts';
 export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';
 export { badRequest, conflict, refusal, ServiceError } from '#shared/serviceError.ts';
-export { compilePattern, matchPattern, type PatternOutcome } from './matchPattern.ts';
+export { compilePattern, matchPattern } from './matchPattern.ts';
 export { countRows, hasRow } from './countRows.ts';
 export { liesIn, pathsIn, placesOf, realPathOf } from './filePaths.ts';
 export { hashJson, sha256 } from './hash.ts';
@@ -38,7 +38,7 @@ export {
   unmarkOutsideText,
 } from './outsideTexts.ts';
 export { runWorkerOnce, WorkerStopped } from './runWorkerOnce.ts';
-export { runInSandbox, type SandboxAnswer } from './sandbox/runInSandbox.ts';
+export { runInSandbox } from './sandbox/runInSandbox.ts';
 export {
   checkPromptInjection,
   MAX_USER_MESSAGE_LENGTH,

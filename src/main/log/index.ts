@@ -1,3 +1,2 @@
-export { createLogger, type Logger } from './createLogger.ts';
-export type { LogEntry } from './LogCaptureStream.ts';
+export { createLogger } from './createLogger.ts';
 export { capturedLog } from './streams.ts';

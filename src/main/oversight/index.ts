@@ -8,22 +8,17 @@ export { persistFinalExplainProgress, projectExplainProgress } from './explainPr
 export { nonFatal } from './nonFatal.ts';
 export { checkConformance, type ComparedRun } from './observation/checkConformance.ts';
 export { forgetObservedSteps, observeCompletedRun } from './observation/observeCompletedRun.ts';
-export { classifyEdge, listOutputMapForRun, type CompletenessState } from './observation/outputMap.ts';
+export { listOutputMapForRun, type CompletenessState } from './observation/outputMap.ts';
 export {
   initPlanProgress,
   listPlanProgressForRun,
   projectProgressConformance,
   upsertPlanProgressStatus,
-  type PlanProgressRow,
 } from './observation/planProgress.ts';
-export {
-  createProvisionalPlanStateWriter,
-  listPlanStateForRun,
-  type PlanStateRow,
-} from './observation/planState.ts';
+export { createProvisionalPlanStateWriter, listPlanStateForRun } from './observation/planState.ts';
 export { collectRunCalls } from './observation/runCalls.ts';
 export { RunCorrelator } from './observation/RunCorrelator.ts';
-export { readObservedPlan, type ObservedPlan, type PlannedRun } from './observedPlan.ts';
+export { readObservedPlan, type ObservedPlan } from './observedPlan.ts';
 export {
   assessWorkflowOutcomeEvidence,
   mergeOutcomeEvidenceVerdict,
@@ -35,13 +30,13 @@ export {
 } from './verification/outcomeEvidence.ts';
 export { verifyRunOutcome } from './verification/verifyRunOutcome.ts';
 export { extractMcpLearnings } from './learnings/mcpLearnings.ts';
-export { extractRepairLearnings, loadRepairLearnings } from './learnings/repairLearnings.ts';
+export { loadRepairLearnings } from './learnings/repairLearnings.ts';
 export {
   extractSourceLearnings,
   loadSourceLearnings,
   renderSourceLearningHints,
 } from './learnings/sourceLearnings.ts';
-export type { FailureSignal, RepairContract } from './repair/classifyFailure.ts';
+export type { RepairContract } from './repair/classifyFailure.ts';
 export { suggestFallback } from './repair/fallbackAdvisor.ts';
 export { repairEngine } from './repair/RepairEngine.ts';
 export { ESCALATE } from './repair/selectStrategy.ts';

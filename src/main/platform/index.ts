@@ -1,4 +1,3 @@
-export { broadcastToRenderers } from './broadcast.ts';
 export * from './desktop/index.ts';
 export * from './instance/index.ts';
 export * from './keychain/index.ts';

@@ -1,15 +1,6 @@
-export { serializeSharedDoc } from './cleanDocument.ts';
-export { describePackage, type PackageDescription } from './describePackage.ts';
-export { type Seed, SEED_TYPES } from './export/closure.ts';
+export { SEED_TYPES } from './export/closure.ts';
 export { exportEntity, exportWorkspace, previewEntity } from './export/exportPlugin.ts';
-export { buildSharePackage, refuseIfBlocked } from './export/prepareShare.ts';
-export type { PluginPackage } from './format/items.ts';
-export { isCompatible } from './format/layout.ts';
-export { PluginPackageError, readPackage } from './format/readPackage.ts';
 export { choosePluginFile, importChosenPlugin } from './install/importPluginFile.ts';
-export { importPluginPackage } from './install/importPluginPackage.ts';
 export { addItem, organizationStatus, previewAdd } from './organization/addItem.ts';
 export { removeItem } from './organization/sharedItems.ts';
 export { previewShare, shareItem } from './organization/shareItem.ts';
-export { computePlaybookReadiness, packageReadiness } from './readiness.ts';
-export { findSecret } from './secrets/findSecret.ts';

@@ -1,3 +1,3 @@
 export type { RunningTavrin } from './openTavrin.ts';
 export { runTavrin } from './runTavrin.ts';
-export { startTavrin, type StartOptions } from './startTavrin.ts';
+export { startTavrin } from './startTavrin.ts';

@@ -1,10 +1,5 @@
 export { PrivateNetworkError, WebError, type WebFailure } from './errors.ts';
-export {
-  extractFromResponse,
-  extractWebContent,
-  type ExtractionOptions,
-  type WebPageContent,
-} from './extractWebContent.ts';
+export { extractFromResponse, extractWebContent } from './extractWebContent.ts';
 export {
   assertPublicHttpUrl,
   discardBody,
@@ -13,11 +8,5 @@ export {
   type FetchOptions,
 } from './guardedFetch.ts';
 export { mediaType, readText } from './readText.ts';
-export {
-  isWebSearchAvailable,
-  searchWeb,
-  type WebSearchAnswer,
-  type WebSearchOptions,
-  type WebSearchResult,
-} from './searchWeb.ts';
+export { isWebSearchAvailable, searchWeb } from './searchWeb.ts';
 export { readPageLinks } from './page/pageReaders.ts';

@@ -21,7 +21,6 @@ export const historyPageSchema = z.object({
   messages: z.array(receiptSchema.extend({ labels })).optional(),
   threadIds: z.array(z.string()).optional(),
 });
-export type GmailHistoryPage = z.infer<typeof historyPageSchema>;
 
 export const messageSchema = receiptSchema.extend({
   /** In ms, as text. */
@@ -48,7 +47,6 @@ export type GmailHit = z.infer<typeof hitSchema>;
 
 /** Newest first. */
 export const hitPageSchema = z.object({ messages: z.array(hitSchema), nextPageToken: z.string().optional() });
-export type GmailHitPage = z.infer<typeof hitPageSchema>;
 
 export type AttachmentImage =
   | { mimeType: string; size: number; base64: string }

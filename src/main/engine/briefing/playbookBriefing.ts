@@ -13,7 +13,7 @@ import { renderCompanyStateBriefing } from './companyState.ts';
 import { groundValue } from './grounding.ts';
 import { BriefedPlanSchema } from './planLines.ts';
 import { renderBriefing } from './renderBriefing.ts';
-import { renderCharterBlock } from '#main/rooms/definitions/index.ts';
+import { renderCharterBlock } from '#main/rooms/directory/index.ts';
 import { renderResumeContext } from './resumeContext.ts';
 import { inputsOfOthers } from './runInputs.ts';
 import { extractWorkSpec } from './workSpec.ts';

@@ -5,5 +5,4 @@ export {
   normalizeKnowledgeContent,
   normalizeMemoryContent,
   preloadMarkdownConversion,
-  withHeadlessDom,
 } from './markdownToDocument.ts';

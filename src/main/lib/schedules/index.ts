@@ -1,4 +1,4 @@
-export { getDararConfig, removeLegacyDararTodo, setDarar, syncDarar, type DararConfig } from './darar.ts';
+export { getDararConfig, setDarar } from './darar.ts';
 export {
   assertScheduleInterval,
   MIN_SCHEDULE_INTERVAL_MINUTES,

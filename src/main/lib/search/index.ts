@@ -1,11 +1,4 @@
-export {
-  FTS_TABLE_MAP,
-  ftsSearch,
-  type FtsMatch,
-  type FtsSearchOptions,
-  buildFtsQuery,
-  buildFtsQueryOr,
-} from './ftsSearch.ts';
+export { FTS_TABLE_MAP, ftsSearch, type FtsMatch } from './ftsSearch.ts';
 export {
   distinctWords,
   isStopword,

@@ -1,4 +1,3 @@
 export { askToConfirm } from './confirmBox.ts';
 export { createDesktop } from './createDesktop.ts';
 export { hasDisplay } from './hasDisplay.ts';
-export { DesktopError, type DesktopErrorCode } from './desktopError.ts';

@@ -1,3 +1,3 @@
-export { KeychainError, type KeychainErrorCode } from './keychainError.ts';
+export { KeychainError } from './keychainError.ts';
 export { openKeychain, type OpenKeychain } from './openKeychain.ts';
 export { decryptText, encryptText, KEY_BYTES } from './secretBox.ts';

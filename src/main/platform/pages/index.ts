@@ -1,1 +1,1 @@
-export { createPageRenderer, PageRenderError } from './createPageRenderer.ts';
+export { createPageRenderer } from './createPageRenderer.ts';

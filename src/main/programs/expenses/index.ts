@@ -1,4 +1,3 @@
-export { companyInfo } from './books/reads.ts';
 export { approveExpenseAction } from './posting/approve.ts';
 export {
   applyExpenseChoices,

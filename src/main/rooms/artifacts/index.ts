@@ -1,2 +1,2 @@
 export { publishRoomArtifact } from './publishRoomArtifact.ts';
-export { getRoomArtifactForRun, listRoomArtifacts, readRoomArtifactForRevision } from './roomArtifacts.ts';
+export { listRoomArtifacts } from './roomArtifacts.ts';

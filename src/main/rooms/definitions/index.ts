@@ -14,7 +14,6 @@ export {
 } from './programModules.ts';
 export { getProgramDefinition, listAllPrograms, localProgramDefinition } from './programs.ts';
 export { inventoryProgramRoom, purgeEveryRoom, removeProgramRoom } from './removeRoom.ts';
-export { renderCharterBlock } from './renderCharterBlock.ts';
 export { resetProgramRoom } from './resetRoom.ts';
 export { listProgramRoomAgentIds, programRoomIncludesAgent } from './roomAgents.ts';
 export { listRoomRows, programForRoomSession, roomRow, roomRowById } from './roomBinding.ts';

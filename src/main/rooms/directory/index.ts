@@ -11,3 +11,4 @@ export {
 export type { ProgramRoomAccessSet, RoomToolAccess } from '../definitions/accessSet.ts';
 export type { ProgramModuleTools } from '../definitions/programModules.ts';
 export type { RoomWorkflow } from '../jobs/webAccessProposals.ts';
+export { renderCharterBlock } from '../definitions/renderCharterBlock.ts';

@@ -7,7 +7,6 @@ export { spentRoomBudget } from './budget/budgetHolds.ts';
 export { programRoomCreditsForUsd } from './budget/reservations.ts';
 export { getProgramRoomBudget, setProgramRoomBudget } from './budget/roomBudget.ts';
 export { roomJobRecord } from './jobRecord.ts';
-export { jobsForRuns } from './jobRows.ts';
 export { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
 export { setRoomJobSchedule } from './planEdits.ts';
 export { cancelRoomGoalTask, listRoomGoalTasks } from './planned/goalTasks.ts';

@@ -83,7 +83,11 @@ export const jobOfRun = (workspaceId: string, runId: string): JobRow | undefined
 export const responsibilityForRun = (workspaceId: string, runId: string): string | undefined =>
   jobOfRun(workspaceId, runId)?.id;
 
-/** By run id. */
+/**
+ * By run id.
+ *
+ * @public
+ */
 export function jobsForRuns(
   workspaceId: string,
   runIds: readonly (string | null | undefined)[],

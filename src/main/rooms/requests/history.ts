@@ -240,7 +240,11 @@ export function renderRecentRoomConversation(workspaceId: string, roomId: string
   return lines.join('\n') || null;
 }
 
-/** The place of the room's latest request; 0 when it has none. */
+/**
+ * The place of the room's latest request; 0 when it has none.
+ *
+ * @public
+ */
 export const roomHistoryBoundary = (db: QueryBuilder, roomId: string): number =>
   db
     .select({ last: max(requests.acceptanceSequence) })

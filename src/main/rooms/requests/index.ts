@@ -13,7 +13,6 @@ export { resolveRoomConversationSource } from './conversationSource.ts';
 export { resolveProgramRoomRequestScope } from './executionScope.ts';
 export { captureRoomExecutionSelection, listRoomExecutionChoices } from './executionSelection.ts';
 export { getRoomRunSetup, saveRoomRunSetup } from './firstTask.ts';
-export { renderRecentRoomConversation, roomHistoryBoundary } from './history.ts';
 export { coarseRunPhase, openCardRun, requestAndRun, requestOfRun, runInput } from './requestRows.ts';
 export { isApprovedExpenseCommit, roomQueueEnabled } from './roomQueue.ts';
 export { followRoomRun, getRoomRunSnapshot } from './runSnapshot.ts';

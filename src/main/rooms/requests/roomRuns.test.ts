@@ -9,7 +9,7 @@ import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
 import { addRoom } from '../definitions/room.fixture.ts';
-import { listRoomRecords } from '../index.ts';
+import { listRoomRecords } from '../cards/store/records.ts';
 import { reserveProgramRoomBudget } from '../jobs/budget/reservations.ts';
 import { setProgramRoomBudget } from '../jobs/budget/roomBudget.ts';
 import { roomTools } from '../roomTools.ts';

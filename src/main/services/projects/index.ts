@@ -9,5 +9,4 @@ export {
   listProjects,
   setActiveProject,
   updateProject,
-  type Project,
 } from './projects.ts';

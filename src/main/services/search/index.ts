@@ -1,1 +1,1 @@
-export { globalSearch, type SearchResult } from './globalSearch.ts';
+export { globalSearch } from './globalSearch.ts';

@@ -71,6 +71,7 @@ async function read<Value>(
   return value === null ? { kind: 'unreadable', text } : { kind: 'ok', value };
 }
 
+/** @public */
 export const companyInfo = (connectionId: string) =>
   read(connectionId, 'get_company_info', {}, (blocks) => companyIn(textsOf(blocks)));
 
