@@ -12,7 +12,6 @@ import { planAuthoring } from '#main/contracts/planAuthoring.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
-import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { feedRanking, programReporting, rfpRecords } from '#main/contracts/feed.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { programDirectory } from '#main/contracts/programDirectory.ts';
@@ -83,7 +82,6 @@ export function provideIdleAreas(): void {
     stageAnswer: () => null,
     milestones: () => null,
   });
-  idle(rfpSources, { rfpSourceHealth: () => ({ searchable: false, blockedReason: null }) });
   idle(feedRanking, { rankFeedSafe: async () => {} });
   idle(programReporting, { reportsThroughRecords: () => false });
   idle(rfpRecords, { admitRfpCard: () => undefined, promoteRfpFeedItem: nothing });

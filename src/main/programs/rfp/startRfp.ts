@@ -2,7 +2,6 @@ import { rfpRecords } from '#main/contracts/feed.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
 import { rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { rfpProposals } from '#main/contracts/rfpProposals.ts';
-import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
 import { registerSerialStages } from '#main/engine/index.ts';
 import { type PipelineModule, registerProgramModule } from '#main/rooms/definitions/index.ts';
@@ -29,7 +28,7 @@ import { forgetPrivateRuns } from './pilot/tasks/taskRows.ts';
 import { stopRfpScan } from './scans/scanGroups.ts';
 import { rfpSourceHealth } from './sources/readiness.ts';
 import { activeScanIds, recoverRfpScans } from './scans/admission.ts';
-import { provideScans } from './scans/provideScans.ts';
+import { provideScans, startFirstScan } from './scans/provideScans.ts';
 import { sourcesBlockedMoment } from './sources/sourcesBlockedMoment.ts';
 
 /** What the room for bids has beyond other rooms. */
@@ -39,6 +38,7 @@ export const rfpModule: PipelineModule = {
   hubCounts: pipelineCounts,
   countNew: countNewOpportunities,
   sourcesBlockedMoment,
+  search: { health: rfpSourceHealth, start: startFirstScan },
   forgetRoom(_db, { workspaceId, keepConfiguration }) {
     forgetPilot(workspaceId, keepConfiguration);
     forgetPrivateRuns(workspaceId);
@@ -59,7 +59,6 @@ export function provideRfp(): Stop {
     provide(rfpRecords, { assertCurrentRfpReductionLease, admitRfpCard, promoteRfpFeedItem }),
     provide(rfpCandidates, stagedCandidates),
     provideScans(),
-    provide(rfpSources, { rfpSourceHealth }),
     registerSerialStages('rfp-proposal:v1', runProposalStage),
     registerSerialStages('rfp-brief:v1', (runId, _stage, signal) => sendBrief(runId, signal)),
     registerSerialStages('rfp-conversation:v1', (runId, _stage, signal) =>

@@ -11,6 +11,7 @@ export {
   registerProgramModule,
   type SourceWriteGuard,
   type SourceWriteRequest,
+  type ProgramSearch,
 } from './programModules.ts';
 export { getProgramDefinition, listAllPrograms, localProgramDefinition } from './programs.ts';
 export { inventoryProgramRoom, purgeEveryRoom, removeProgramRoom } from './removeRoom.ts';

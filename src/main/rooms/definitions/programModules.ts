@@ -50,6 +50,14 @@ export interface SourceWriteGuard {
   settle?(outcome: 'done' | 'failed' | 'unconfirmed', detail?: { sentMessageId?: string }): void;
 }
 
+/** What a program searches for its owner, as the set-up of its room needs it. */
+export interface ProgramSearch {
+  /** As last seen: it asks nobody. */
+  health(workspaceId: string): { searchable: boolean; blockedReason: string | null };
+  /** `error` is the last one of the runs that could not start. */
+  start(workspaceId: string, products: string): Promise<{ runIds: string[]; error: string | null }>;
+}
+
 /** The code that one program brings to its room. Rooms reach a program only through this. */
 export interface ProgramModule {
   programId: string;
@@ -97,6 +105,7 @@ export interface ProgramModule {
   countNew?(workspaceId: string, from: string, before?: string): number;
   /** The moment that says which of its sources cannot be read. */
   sourcesBlockedMoment?(workspaceId: string): Omit<RoomMoment, 'persona' | 'text'> | null;
+  search?: ProgramSearch;
   /** Removes what it keeps for the room, inside the caller's transaction, active or not. */
   forgetRoom?(db: QueryBuilder, room: { workspaceId: string; keepConfiguration: boolean }): void;
   /** Likewise for a connection that is removed. The cards that it names are deleted for it. */
@@ -112,6 +121,7 @@ export type PipelineModule = Pick<
   | 'hubCounts'
   | 'countNew'
   | 'sourcesBlockedMoment'
+  | 'search'
   | 'forgetRoom'
   | 'forgetConnection'
 >;
@@ -132,6 +142,14 @@ export const registeredProgramModules = (): PipelineModule[] => [...modules.valu
 
 export const registeredProgramModule = (programId: string): PipelineModule | undefined =>
   modules.get(programId);
+
+const NO_SEARCH: ProgramSearch = {
+  health: () => ({ searchable: false, blockedReason: null }),
+  start: () => Promise.reject(new Error('The search is not running. Restart Tavrin and try again.')),
+};
+
+export const programSearch = (): ProgramSearch =>
+  registeredProgramModules().find(({ search }) => search)?.search ?? NO_SEARCH;
 
 /** The module that does the routine work of the program's room in this workspace. */
 export function programModule(workspaceId: string, programId: string): ProgramModule | undefined {

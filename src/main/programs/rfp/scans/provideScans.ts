@@ -1,8 +1,8 @@
 import { programReporting } from '#main/contracts/feed.ts';
 import { rfpCollection } from '#main/contracts/rfpCollection.ts';
-import { rfpSearch, type RfpSearch } from '#main/contracts/rfpSearch.ts';
 import { provide } from '#main/contracts/service.ts';
 import { registerHookHost, registerRunExecutor, registerRunHost, type RunHost } from '#main/engine/index.ts';
+import { type ProgramSearch } from '#main/rooms/definitions/index.ts';
 import { startRfpScan } from './admission.ts';
 import { modelAllowance } from './collecting/allowance.ts';
 import { stageManagedRfpRecords } from './collecting/observations.ts';
@@ -16,7 +16,7 @@ import { reductionOfRun, tasksOfScan } from './scanRows.ts';
 import { rfpScoutPackForPlaybook } from './scouts.ts';
 
 /** The room's set-up tells the owner whether the search is under way, so it waits until the runs exist. */
-const startFirstScan: RfpSearch['startRfpScan'] = async (workspaceId, products) => {
+export const startFirstScan: ProgramSearch['start'] = async (workspaceId, products) => {
   const { scanId, runIds, errors } = await startRfpScan(workspaceId, { products });
   if (!scanId) return { runIds, error: errors.at(-1) ?? null };
   await dispatchRfpScan(workspaceId, scanId);
@@ -52,7 +52,6 @@ export function provideScans(): () => void {
       stageAnswer: stageManagedRfpRecords,
       milestones: ({ workspaceId, runId }) => (runId ? rfpRunSettlement(workspaceId, runId) : null),
     }),
-    provide(rfpSearch, { startRfpScan: startFirstScan }),
     provide(programReporting, {
       reportsThroughRecords: (workspaceId, playbookId) =>
         rfpScoutPackForPlaybook(workspaceId, playbookId) !== null,

@@ -1,6 +1,5 @@
 /** What only the room that looks for bids sets up: the company's facts, its profile and its scans. */
 import { and, desc, eq, ne } from 'drizzle-orm';
-import { rfpSearch } from '#main/contracts/rfpSearch.ts';
 import { getDb, knowledgeDocs, markSetupStep, readInstalledMap } from '#main/db/index.ts';
 import {
   captureConfirmedCompanyFacts,
@@ -22,6 +21,7 @@ import { createLogger } from '#main/log/index.ts';
 import { findPackScheduledPlaybook, setPackSchedule } from '#main/packs/index.ts';
 import { RFP_PACK_IDS } from '#shared/packs/index.ts';
 import { MAX_SETUP_PROFILE_CHARS, rfpCompanyFacts, type RoomSetupCompany } from '#shared/rooms/index.ts';
+import { programSearch } from '../../definitions/programModules.ts';
 import { createRoomSetupItem, resolveItem, roomItem, type SetupTurn } from './items.ts';
 
 const log = createLogger('room-setup');
@@ -57,7 +57,7 @@ function turnOnMorningScan(workspaceId: string, packIds: readonly string[]): voi
 
 async function startFirstScan(workspaceId: string, products: string) {
   try {
-    return await rfpSearch.startRfpScan(workspaceId, products);
+    return await programSearch().start(workspaceId, products);
   } catch (err) {
     return { runIds: [], error: err instanceof Error ? err.message : String(err) };
   }

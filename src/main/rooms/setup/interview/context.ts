@@ -1,5 +1,4 @@
 /** What the lead is told about the room's set-up, so that it asks only what is still open. */
-import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { listStateByCategory } from '#main/knowledge/index.ts';
 import { findPackScheduledPlaybook } from '#main/packs/index.ts';
 import { RFP_PACK_IDS } from '#shared/packs/index.ts';
@@ -16,7 +15,7 @@ import {
   type RoomRunInputs,
 } from '#shared/rooms/index.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
-import { roomHasReceipts } from '../../definitions/programModules.ts';
+import { roomHasReceipts, programSearch } from '../../definitions/programModules.ts';
 import { localProgramDefinition, localStoredProgram } from '../../definitions/programs.ts';
 import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
 import { colleaguesOf } from '../../workspace/crew/crewDirectory.ts';
@@ -137,7 +136,7 @@ function scheduleLines(workspaceId: string, { id, contributingPackIds }: Program
 }
 
 function rfpSetupLines(workspaceId: string): string[] {
-  const { searchable, blockedReason } = rfpSources.rfpSourceHealth(workspaceId);
+  const { searchable, blockedReason } = programSearch().health(workspaceId);
   const facts = (category: string) =>
     quoted(
       listStateByCategory(workspaceId, category).state.flatMap(({ name, authority }) =>

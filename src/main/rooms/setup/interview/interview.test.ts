@@ -1,7 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { rfpSearch, rfpSources } from '#main/contracts/rfpSearch.ts';
-import { provide } from '#main/contracts/service.ts';
 import { timestamp, writeInstalledMap } from '#main/db/index.ts';
 import {
   captureStateEntity,
@@ -13,7 +11,12 @@ import type { ToolDefinition } from '#main/tools/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { generateId } from '#shared/ids.ts';
 import { getProgramCharter, setProgramPaused } from '../../definitions/charter.ts';
-import { registerProgramModule, type ProgramModule } from '../../definitions/programModules.ts';
+import {
+  registerProgramModule,
+  type ProgramModule,
+  type ProgramSearch,
+  programSearch,
+} from '../../definitions/programModules.ts';
 import { listAllPrograms } from '../../definitions/programs.ts';
 import { addAgent, addRoom } from '../../definitions/room.fixture.ts';
 import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
@@ -50,6 +53,9 @@ import { setupTools } from './setupTools.ts';
 import { roomSetupInterviewState } from './state.ts';
 
 useTestDatabase();
+
+const registerSearch = (search: Partial<ProgramSearch>) =>
+  registerProgramModule({ programId: 'rfp', search: { ...programSearch(), ...search } });
 const { models } = useRoomRuns();
 beforeEach(() => setupTools.forEach((tool: ToolDefinition) => useTool(tool)));
 
@@ -389,9 +395,7 @@ it('makes official in the room for bids only what the owner confirms', async () 
       createdEntityIds: { agentIds: [], playbookIds: [], guidelineIds: [], connectionIds: [], sourceIds: [] },
     },
   });
-  onTestFinished(
-    provide(rfpSearch, { startRfpScan: async () => ({ runIds: ['scan'], error: 'A source is down.' }) }),
-  );
+  onTestFinished(registerSearch({ start: async () => ({ runIds: ['scan'], error: 'A source is down.' }) }));
   const payload = { purpose: 'change', firstPass: true } as const;
   const scan = createRoomSetupItem({ ...room, runId: 'run', kind: 'settings', payload });
   expect(await acceptRoomSetupSettings(...key, scan.id)).toMatchObject({
@@ -414,7 +418,7 @@ it('offers what the owner says of the company where they have said it', async ()
 });
 
 it('promises a first search for bids only once it is known what the company sells', async () => {
-  onTestFinished(provide(rfpSources, { rfpSourceHealth: () => ({ searchable: true, blockedReason: null }) }));
+  onTestFinished(registerSearch({ health: () => ({ searchable: true, blockedReason: null }) }));
   const { turn, write, open } = interview({ programId: 'rfp' });
   const early = await open(call('propose_room_settings', { goal: 'Win bids.', firstPass: true }), WORDS);
   expect(early.payload).toEqual({ purpose: 'initial', goal: 'Win bids.' });

@@ -1,5 +1,4 @@
 /** How far a room's interview has come. Nothing of it is stored but the marks and the cards. */
-import { rfpSources } from '#main/contracts/rfpSearch.ts';
 import { getProgramFlag } from '#main/lib/index.ts';
 import {
   MINUTES_PER_DAY,
@@ -9,6 +8,7 @@ import {
   type RoomReadinessItem,
   type RoomSetupChecks,
 } from '#shared/rooms/index.ts';
+import { programSearch } from '../../definitions/programModules.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import { resolveProgramRoom } from '../../definitions/roomBinding.ts';
 import { getRoomBackground } from '../../jobs/background/view.ts';
@@ -31,7 +31,7 @@ function sourceOf(workspaceId: string, program: ProgramDefinition | undefined) {
   if (!program) return { sourcePast: true, sourceDeclined: false, sourceLabel: null };
   const firstUse = getRoomFirstUse(workspaceId, program.id);
   if (programOwnsRfpPipeline(program.id)) {
-    const { searchable } = rfpSources.rfpSourceHealth(workspaceId);
+    const { searchable } = programSearch().health(workspaceId);
     const sourceDeclined = !searchable && firstUse.sourceDeclined;
     return { sourcePast: searchable || sourceDeclined, sourceDeclined, sourceLabel: RFP_SOURCES_LABEL };
   }
@@ -107,7 +107,7 @@ export function checksNow(workspaceId: string, programId: string): RoomSetupChec
 }
 
 export function roomSetupSourceReady(workspaceId: string, programId: string): boolean {
-  if (programOwnsRfpPipeline(programId)) return rfpSources.rfpSourceHealth(workspaceId).searchable;
+  if (programOwnsRfpPipeline(programId)) return programSearch().health(workspaceId).searchable;
   const contract = localProgramDefinition(workspaceId, programId)?.workContract;
   return Boolean(contract?.sourceAdapter && isProgramSourceReady(workspaceId, programId, contract.sourceKey));
 }
