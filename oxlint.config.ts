@@ -115,8 +115,10 @@ const mainFromWindow = {
 };
 
 /** Both sides share one type check, which knows the page's names and Node's alike. */
-const notHere = (names: string[], where: string) =>
-  ['error' as const, ...names.map((name) => ({ name, message: `${where} has no ${name}.` }))] as const;
+const notHere = (names: string[], where: string): ['error', ...{ name: string; message: string }[]] => [
+  'error',
+  ...names.map((name) => ({ name, message: `${where} has no ${name}.` })),
+];
 
 const windowLayerRules = windowLayers.flatMap((folders, height) =>
   folders.map((folder): OxlintOverride => {

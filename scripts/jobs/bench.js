@@ -52,7 +52,9 @@ export function compare(rows, before) {
   const worse = rows.filter(({ name, value }) => isWorse(value, before[name]));
   const sound = rows.filter((row) => !worse.includes(row)).map(({ name, value }) => [name, value]);
   return {
-    worse: worse.map(({ name, value, unit }) => `${name}: ${format(value)} ${unit}, was ${format(before[name])}`),
+    worse: worse.map(
+      ({ name, value, unit }) => `${name}: ${format(value)} ${unit}, was ${format(before[name])}`,
+    ),
     figures: { ...before, ...Object.fromEntries(sound) },
   };
 }

@@ -14,7 +14,7 @@ import { upsertUserProfile } from '#main/knowledge/index.ts';
 import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
-import { saveProgramCharterAsOwner } from '#main/rooms/index.ts';
+import { saveProgramCharterAsOwner } from '#main/rooms/definitions/index.ts';
 import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';

@@ -3,7 +3,7 @@ import { and, eq, gte } from 'drizzle-orm';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { feedRankConfig } from '#main/feed/index.ts';
 import { getMemoryProfile, getUserProfile } from '#main/knowledge/index.ts';
-import { getProgramCharter, listRoomRows } from '#main/rooms/index.ts';
+import { getProgramCharter, listRoomRows } from '#main/rooms/definitions/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { priorityLabel } from '#shared/onboarding/catalog.ts';
 

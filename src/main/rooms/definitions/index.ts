@@ -1,4 +1,4 @@
-export { getProgramCharter, saveProgramCharterAsOwner, setProgramPaused } from './charter.ts';
+export { getProgramCharter, saveProgramCharterAsOwner } from './charter.ts';
 export { isProgramPaused } from './charterRow.ts';
 export { listDemoRecords } from './demoRecords.ts';
 export { verifyEmailSource, verifyOnlyInbox } from './emailSource.ts';

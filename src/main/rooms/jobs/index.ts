@@ -8,6 +8,7 @@ export { programRoomCreditsForUsd } from './budget/reservations.ts';
 export { getProgramRoomBudget, setProgramRoomBudget } from './budget/roomBudget.ts';
 export { roomJobRecord } from './jobRecord.ts';
 export { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
+export { pauseRoom } from './pauseRoom.ts';
 export { setRoomJobSchedule } from './planEdits.ts';
 export { cancelRoomGoalTask, listRoomGoalTasks } from './planned/goalTasks.ts';
 export { cancelRoomNextAction, listRoomNextActions } from './planned/nextActions.ts';

@@ -35,12 +35,13 @@ export {
   completeRoomSetupConnection,
   declineRoomSetupConnection,
   dismissRoomSetupItem,
+  isRoomSetupAhead,
   keepRoomMaterial,
   skipRoomSetup,
   startRoomSetup,
   submitOwnerRequest,
 } from './interview/flow.ts';
-export { roomSetupInterviewRunning, roomSetupInterviewState } from './interview/state.ts';
+export { roomSetupInterviewState } from './interview/state.ts';
 export { bindPackSources } from './packSources.ts';
 export { getProgramRoomSetupReadiness } from './readiness.ts';
 export { getProgramSourceBinding, listProgramSourceBindings, upsertProgramSourceBinding } from './sources.ts';

@@ -19,7 +19,7 @@ import {
 import { theRow, updateRows, type RowColumns } from '#main/programs/inbox/ledger/rows.ts';
 import { rowOf } from '#main/programs/inbox/sync/sync.fixture.ts';
 import { changeGmailConnection } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
-import { setProgramPaused } from '#main/rooms/definitions/index.ts';
+import { pauseRoom } from '#main/rooms/jobs/index.ts';
 import { setProgramRoomBudget } from '#main/rooms/jobs/index.ts';
 import type { InboxSummaryEvent } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
@@ -379,7 +379,7 @@ it('starts no check when a room that is still being set up, or paused, is only o
   await inbox.check({ kind: 'open' });
   expect(isInboxKickRunning(WORKSPACE)).toBe(false);
   markRoomSetupInterview(WORKSPACE, INBOX_PROGRAM_ID, 'completedAt');
-  setProgramPaused(WORKSPACE, INBOX_PROGRAM_ID, true);
+  pauseRoom(WORKSPACE, INBOX_PROGRAM_ID, true);
   await inbox.check({ kind: 'open' });
   expect(isInboxKickRunning(WORKSPACE)).toBe(false);
 });

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import * as roomArtifacts from '#main/rooms/artifacts/index.ts';
 import * as roomDefinitions from '#main/rooms/definitions/index.ts';
+import * as roomJobs from '#main/rooms/jobs/index.ts';
 import * as roomSetup from '#main/rooms/setup/index.ts';
 import * as roomWorkspace from '#main/rooms/workspace/index.ts';
 import {
@@ -38,9 +39,7 @@ export const workspaceProcedures = {
     .mutation(({ input }) => roomDefinitions.saveProgramCharterAsOwner(input)),
   setProgramPaused: ofRoom
     .input(z.object({ paused: z.boolean() }))
-    .mutation(({ input }) =>
-      roomJobs.pauseRoom(input.workspaceId, input.programId, input.paused),
-    ),
+    .mutation(({ input }) => roomJobs.pauseRoom(input.workspaceId, input.programId, input.paused)),
   verifyEmailSource: inWorkspace
     .input(
       z.object({
@@ -63,11 +62,9 @@ export const workspaceProcedures = {
   removeMaterial: ofMaterial.mutation(({ input }) =>
     roomWorkspace.removeMaterial(input.workspaceId, input.programId, input.artifactId),
   ),
-  roomsKeepingMaterial: inWorkspace
-    .input(z.object({ artifactId: z.string() }))
-    .query(({ input }) => ({
-      programIds: roomWorkspace.roomsKeepingMaterial(input.workspaceId, input.artifactId),
-    })),
+  roomsKeepingMaterial: inWorkspace.input(z.object({ artifactId: z.string() })).query(({ input }) => ({
+    programIds: roomWorkspace.roomsKeepingMaterial(input.workspaceId, input.artifactId),
+  })),
 
   roomOutputs: ofRoom
     .input(z.object({ cursor: z.object({ updatedAt: z.string(), id: z.string() }).nullish() }))

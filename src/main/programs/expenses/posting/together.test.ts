@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { getRoomRecord } from '#main/rooms/index.ts';
+import { getRoomRecord } from '#main/rooms/cards/index.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import type { ExpenseCandidate } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';

@@ -2,7 +2,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { listRoomResults } from '#main/rooms/index.ts';
+import { listRoomResults } from '#main/rooms/cards/index.ts';
 import { awaitsPosting, docNumberOf, isReadyToPost } from '#shared/expenses/index.ts';
 import type { ListedCard } from '#shared/rooms/index.ts';
 import { approveExpenseAction } from './approve.ts';
