@@ -20,8 +20,8 @@ beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   finnhub = await startFinnhubStandIn();
   app = await testApp({
-    firstLaunch: true,
-    env: { ...models.env, ...finnhub.env, TAVRIN_ADVANCED_WIZARD: '1', TAVRIN_FAST_START: '0' },
+    withWizard: true,
+    env: { ...models.env, ...finnhub.env, TAVRIN_ADVANCED_WIZARD: '1' },
     desktop: { pickFolder: async () => notes },
   });
   await app.signIn();

@@ -24,8 +24,6 @@ const everything = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
 );
 
-/** The first document of a run loads the text converter, which takes long on a busy machine. */
-
 let models: ModelStandIns;
 let finnhub: Awaited<ReturnType<typeof startFinnhubStandIn>>;
 let app: TestApp;
@@ -37,8 +35,7 @@ beforeAll(async () => {
   finnhub = await startFinnhubStandIn();
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({
-    firstLaunch: true,
-    env: { ...Object.fromEntries(baseUrls), ...finnhub.env, TAVRIN_FAST_START: '0' },
+    env: { ...Object.fromEntries(baseUrls), ...finnhub.env },
     desktop: {
       pickSavePath: async () => pluginFile(),
       pickFiles: async () => [pluginFile()],
@@ -68,10 +65,6 @@ async function press(name: string, role = 'button') {
 const pick = (text: string, within: string) => app.page.locator(`${within} ::-p-text(${text})`).click();
 const fill = (name: string, text: string) => control(name, 'textbox').fill(text);
 const noDialog = () => app.page.waitForSelector('[role=dialog]', { hidden: true });
-async function next(text: string) {
-  await press('Continue');
-  await see(text);
-}
 async function openSettings(section: string) {
   await press('Settings', 'link');
   await press(section, 'link');
@@ -83,26 +76,15 @@ async function enterKey(key: string) {
 const runs = () => getDb().select().from(workflowRuns).all();
 const statuses = () => runs().map(({ status, error }) => error ?? status);
 
-async function goThroughOnboarding() {
-  await pick('Business owner', 'main');
-  await next('What should Tavrin take on?');
-  // Nothing is stored before the end, so a window that is opened again asks again.
-  await app.page.reload();
-  await pick('Business owner', 'main');
-  await next('What should Tavrin take on?');
-  await pick('Prospect research', 'button');
-  await next('What matters most?');
-  await next('One last thing before we start');
-  await press('Skip for now');
-  await fill('Tell me about your business', 'We make shop signs.');
-  await next('No AI provider is connected yet');
-  await app.page.locator('input[type=password]').fill('sk-ant-key-first-1111');
-  await next('Show Tavrin where your work is');
-  await next('does this look right?');
-  await press('Looks right — save profile');
-  await press('Set up my kit');
-  await expect.poll(statuses).toEqual(['completed']);
-  await press('Open the workflow');
+async function askForTheFirstThing() {
+  await see('Add a key for an AI model');
+  await expectAccessible(app.page);
+  await app.page.locator('main input[type=password]').fill('sk-ant-key-first-1111');
+  await press('Save');
+  await see('What should Tavrin find for you?');
+  await fill('What should get done?', 'What should a sign shop settle on a Monday?');
+  await app.page.keyboard.press('Enter');
+  await see('this answer was made up on this computer');
 }
 
 async function replaceAndRemoveKey() {
@@ -188,7 +170,7 @@ async function runAndSchedule() {
   await see('May I go ahead with the brief?');
   await pick('Approve', 'main');
   await see('Run completed');
-  expect(statuses()).toEqual(['completed', 'completed']);
+  expect(statuses()).toEqual(['completed']);
   expect(JSON.stringify(getDb().select().from(artifacts).all())).toMatch(
     /Apple Inc reports its quarter.*VOO/,
   );
@@ -212,7 +194,7 @@ async function readCostAndLog() {
   const log = readdirSync(revealed)
     .map((name) => readFileSync(join(revealed, name), 'utf8'))
     .join();
-  expect(log).toContain(runs()[1]!.id);
+  expect(log).toContain(runs()[0]!.id);
   for (const secret of [TOKEN, FINNHUB_KEY, 'sk-ant-key']) expect(log).not.toContain(secret);
 }
 
@@ -263,7 +245,7 @@ async function carryToAnotherWorkspace() {
 }
 
 test("an owner's first day, from an empty folder to a plugin in a second workspace", async () => {
-  await goThroughOnboarding();
+  await askForTheFirstThing();
   await replaceAndRemoveKey();
   await addServer();
   await setUpStockPack();

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { Desktop } from '#main/contracts/desktop.ts';
-import { isDbAvailable, markAllPageToursSeen, setAppSetting } from '#main/db/index.ts';
+import { markAllPageToursSeen } from '#main/db/index.ts';
 import type { OpenKeychain } from '#main/platform/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
@@ -37,10 +37,10 @@ export async function testApp({
   dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-')),
   keychain = { ...testKeychain(), ready: Promise.resolve(), isLocked: () => false, close: () => {} },
   desktop = {},
-  firstLaunch = false,
+  withWizard = false,
 }: {
-  /** Signing in leads to onboarding, which is otherwise behind the owner. */
-  firstLaunch?: boolean;
+  /** Signing in leads to the older first run instead of Home. */
+  withWizard?: boolean;
   desktop?: Partial<Desktop>;
   env?: Record<string, string>;
   dataDir?: string;
@@ -53,6 +53,7 @@ export async function testApp({
     TAVRIN_ADVISORY_URL: NOBODY,
     TAVRIN_NPM_REGISTRY_URL: NOBODY,
     TAVRIN_PYPI_REGISTRY_URL: NOBODY,
+    ...(withWizard && { TAVRIN_FAST_START: '0' }),
     ...env,
     TAVRIN_USER_DATA: dataDir,
   });
@@ -70,7 +71,6 @@ export async function testApp({
   });
   const window = tavrin?.window();
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
-  if (!firstLaunch && isDbAvailable()) setAppSetting('hasSeenFirstLaunch', 'true');
   const page = await puppeteerPage(window);
   page.setDefaultTimeout(APPLICATION_PATIENCE_MS);
 
@@ -92,7 +92,7 @@ export async function testApp({
       await atEachScreen?.(page);
       await approveDeviceLogin(opened.at(-1)!, { name, email });
       await press('Agree and continue');
-      await page.locator(firstLaunch ? '::-p-text(Skip setup)' : 'nav').wait();
+      await page.locator(withWizard ? '::-p-text(Skip setup)' : 'nav').wait();
     },
     async stop() {
       await tavrin.stop();

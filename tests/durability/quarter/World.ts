@@ -74,7 +74,6 @@ export class World {
       GOOGLE_OAUTH_URL: google,
       TAVRIN_USER_DATA: this.folder,
       TAVRIN_OFFLINE: '1',
-      TAVRIN_FAST_START: '0',
       TAVRIN_ADVISORY_URL: NOBODY,
       TAVRIN_NPM_REGISTRY_URL: NOBODY,
       TAVRIN_PYPI_REGISTRY_URL: NOBODY,
