@@ -23,6 +23,12 @@ import {
   storeQueuedRun,
   type AgentScript,
 } from '#main/engine/engine.fixture.ts';
+import {
+  listCommittedSends,
+  recordSendCommitted,
+  recordSendPending,
+  runSendStream,
+} from '#main/engine/outward/sendRecords.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { readRun } from '#main/engine/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -336,8 +342,16 @@ it('does anew what was left lying for days, with what that run was given', async
   await expect(runs.startAgain({ runId: old })).rejects.toThrow('can no longer be started again');
   const inputs = { ...readRun(old)?.inputs, customer: 'Dana', _heldBack: true };
   getDb().update(workflowRuns).set({ status: 'interrupted', inputs }).where(eq(workflowRuns.id, old)).run();
-  const { runId } = await runs.startAgain({ runId: old });
+  const sent = { tool: 'gmail_send', addressee: 'books@example.com' };
+  const key = { stream: runSendStream(old), keyHash: 'k' };
+  recordSendPending('w', key, sent);
+  recordSendCommitted('w', key, sent);
+  const again = () => runs.startAgain({ runId: old });
+  const [{ runId }, pressedTwice] = await Promise.all([again(), again()]);
+  expect(pressedTwice).toMatchObject({ runId });
   expect(statusOf(old)).toBe('cancelled');
+  // Else the same people would get it a second time.
+  expect(listCommittedSends('w', runId)).toMatchObject([sent]);
   expect(readRun(runId)).toMatchObject({ inputs: { customer: 'Dana' }, triggerKind: 'manual' });
   expect(readRun(runId)?.inputs).not.toHaveProperty('_heldBack');
   await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));

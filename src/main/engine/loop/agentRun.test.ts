@@ -227,6 +227,31 @@ it.each([
   expect(handled.map(({ payload }) => payload?.url)).toEqual(seen);
 });
 
+it('offers once more what its agent has forgotten among others, and then no more', async () => {
+  const remembered = { stream: 'complaints', keyField: 'mail' };
+  const steps = [
+    { id: 'new', toolName: 'filter_unseen', staticInputs: remembered },
+    { id: 'todo', toolName: 'output', staticInputs: { kind: 'todo', about: '{{record.mail}}' } },
+    { id: 'seen', toolName: 'mark_seen', staticInputs: remembered },
+  ];
+  const seenAfter = async (found: string[], withTodo: string[]) => {
+    script = async ({ call }) => {
+      const unseen = found.map((mail) => ({ mail }));
+      await call('filter_unseen', { stream: 'complaints' }, async () => ({ unseen }));
+      for (const about of withTodo)
+        await call('output', { kind: 'todo', about }, async () => ({ id: about }));
+      return 'Done.';
+    };
+    const runId = storeQueuedRun({ playbookSnapshot: { planData: { steps } } });
+    executionEngine.startRun(runId);
+    await vi.waitFor(() => expect(readRun(runId)?.status).toBe('completed'));
+    const seen = getDb().select().from(seenItems).where(eq(seenItems.stream, 'complaints')).all();
+    return seen.map(({ payload }) => payload?.mail);
+  };
+  expect(await seenAfter(['m1', 'm2'], ['m1'])).toEqual(['m1']);
+  expect(await seenAfter(['m2'], [])).toEqual(['m1', 'm2']);
+});
+
 it.each([
   ['with its result', true, 1],
   ['once it is asked for the mail', false, 2],

@@ -173,6 +173,15 @@ export const listCommittedSends = (workspaceId: string, runId: string): Committe
 export const isSendRecorded = (workspaceId: string, key: SendKey): boolean =>
   find(workspaceId, key) !== undefined;
 
+/** For a run that does the work of another anew: it must not do again what that one has done. */
+export function takeOverSends(workspaceId: string, fromRunId: string, byRunId: string): void {
+  getDb()
+    .update(seenItems)
+    .set({ stream: runSendStream(byRunId) })
+    .where(and(eq(ofWorkspace, workspaceId), eq(ofStream, runSendStream(fromRunId))))
+    .run();
+}
+
 /** After a confirmed send that a later request must not repeat unasked. */
 export function recordSend(workspaceId: string, key: SendKey): void {
   const now = timestamp();

@@ -1,6 +1,7 @@
 import { TRPCError as ProcedureError } from '@trpc/server';
 import { executionEngine } from '#main/contracts/engine.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
+import { takeOverSends } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 import { dispatchPlaybookRun } from '../triggers/hooks/dispatchPlaybookRun.ts';
 import { prepareRun, readPlaybook } from './prepareRun.ts';
@@ -26,11 +27,24 @@ export async function startRun({ mode: runMode, ...start }: ManualStart): Promis
   return isJob ? dispatchPlaybookRun(request.playbookId) : prepareRun(request);
 }
 
+type Started = { runId: string; playbookId: string };
+
+const startedAgain = new Map<string, Promise<Started>>();
+
 /**
  * Does the work of a run that was set aside from its beginning, with what that one was given, and gives the old one up.
- * What the old one had sent is asked about, since the owner is there.
+ * The new one knows what the old one had sent. Pressed twice, there is one.
  */
-export async function startAgain(setAsideId: string): Promise<{ runId: string; playbookId: string }> {
+export function startAgain(setAsideId: string): Promise<Started> {
+  const known = startedAgain.get(setAsideId);
+  if (known) return known;
+  const started = doAnew(setAsideId);
+  startedAgain.set(setAsideId, started);
+  started.catch(() => startedAgain.delete(setAsideId));
+  return started;
+}
+
+async function doAnew(setAsideId: string): Promise<Started> {
   const old = readRun(setAsideId);
   if (!old?.playbookId || old.roomItemId || (old.status !== 'interrupted' && old.status !== 'paused')) {
     const message = 'This run can no longer be started again from here. Open its workflow and run that.';
@@ -44,6 +58,7 @@ export async function startAgain(setAsideId: string): Promise<{ runId: string; p
     inputs: Object.fromEntries(given),
     ...(model && { model }),
   });
+  takeOverSends(workspaceId, setAsideId, runId);
   executionEngine.cancelRun(setAsideId);
   return { runId, playbookId };
 }

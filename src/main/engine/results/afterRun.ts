@@ -89,10 +89,15 @@ async function report(
   const isPart = run.inputs.roomRequestKind === 'setup' || runHosts.settlement(run) !== null;
   // Home's card and the run's summary come of one question.
   const summary = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
+  const { error } = readRun(runId) ?? run;
   // What waits for the owner's yes has a card of its own.
   const isHeldBack = hasHeldBack(readRun(runId) ?? run);
-  const fellShort = status === 'completed_with_errors' && !isPart && !isHeldBack;
-  const known = fellShort && summary?.silent ? shortfallSummary(playbookName, content) : summary;
+  const isUnfinished = status === 'completed_with_errors' && !isPart;
+  const fellShort = isUnfinished && !isHeldBack;
+  const known =
+    isUnfinished && summary
+      ? unfinished(summary, { playbookName, content, reason: isHeldBack ? undefined : (error ?? '') })
+      : summary;
   const briefing = { ...finished, playbookId, runSummary: known };
   const isTold =
     !isPart &&
@@ -110,14 +115,23 @@ function isMadeUpFor({ triggeredBy, startTime }: RunRow): boolean {
   return held !== undefined && held.cause !== 'failures' && held.since <= startTime;
 }
 
-/** An agent that could not read its source may call that "nothing new". For the owner it is news. */
-function shortfallSummary(name: string, content: string): RunSummary {
+/** An agent may call a source that it could not read "nothing new", and a mail that was held back "sent". */
+function unfinished(
+  summary: RunSummary,
+  { playbookName, content, reason }: { playbookName: string; content: string; reason: string | undefined },
+): RunSummary {
+  // The card of what was held back says why.
+  if (summary.silent && reason === undefined) return summary;
+  const headline = summary.silent ? `Not done: ${playbookName}` : `Not finished: ${summary.headline}`;
+  const teaser = summary.silent
+    ? plainLines(content).join(' ') || 'See the run for what went wrong.'
+    : `${reason ?? ''} ${summary.teaser}`.trim();
   return {
-    headline: `Not done: ${name}`.slice(0, 80).toWellFormed(),
-    teaser: plainLines(content).join(' ').slice(0, 280).toWellFormed() || 'See the run for what went wrong.',
-    highlights: [],
+    headline: headline.slice(0, 80).toWellFormed(),
+    teaser: teaser.slice(0, 280).toWellFormed(),
+    highlights: summary.highlights,
     silent: false,
-    kind: 'insight',
+    kind: summary.silent ? 'insight' : summary.kind,
     severity: 'warning',
   };
 }

@@ -35,9 +35,19 @@ function peopleServed(calls: readonly Call[]): Set<string> {
   return served.difference(waiting);
 }
 
+/** What the run has made to-dos about. */
+const thingsWithTodo = (calls: readonly Call[]): Set<unknown> =>
+  new Set(
+    calls.flatMap(({ input: { kind, about, payload }, result: { tool, outcome } }) => {
+      const thing = about ?? (isRecord(payload) ? payload.about : undefined);
+      return tool === 'output' && outcome === 'ok' && kind === 'todo' && thing ? String(thing) : [];
+    }),
+  );
+
 /**
  * Remembers what a run has handled, so that the next one leaves it out. When not all of it is done, only the records
- * count whose people have got their message: the others are offered again. Never fails.
+ * count whose people have got their message: the others are offered again. So are, once more, those that were left out
+ * where others have got their to-do: of ten, an agent may forget two. Never fails.
  */
 export function markHandledRecords(
   task: Pick<AgentTask, 'workspaceId' | 'runMode'>,
@@ -51,6 +61,7 @@ export function markHandledRecords(
     const served = isDone ? undefined : peopleServed(calls);
     const isHandled = (item: unknown) =>
       !served || emailAddressesIn(JSON.stringify(item)).some((person) => served.has(person));
+    const withTodo = thingsWithTodo(calls);
     const closingSteps: readonly Record<string, unknown>[] = planData?.closingSteps ?? [];
     for (const { staticInputs } of closingSteps) {
       const { stream, keyField } = isRecord(staticInputs) ? staticInputs : {};
@@ -59,7 +70,9 @@ export function markHandledRecords(
           ? [output.unseen].flat()
           : [],
       );
-      const items = found.filter(isHandled);
+      const hasTodo = (item: unknown) => isRecord(item) && withTodo.has(String(item[textOf(keyField) ?? '']));
+      const handled = found.filter(isHandled);
+      const items = isDone && handled.some(hasTodo) ? handled.filter(hasTodo) : handled;
       if (items.length > 0) {
         markItemsSeen(task, { stream: textOf(stream) ?? '', keyField: textOf(keyField) ?? '', items });
       }

@@ -183,14 +183,15 @@ it('tells of a run in its own words once the budget is used up', async () => {
 
 describe('of a run that ended with errors', () => {
   const content = 'The price page could not be found.';
-  function end() {
-    const inputs = { triggeredBy: 'hook', startTime: '2026-03-02T09:00:01.000Z' };
+  function end(said = '{"silent": true}') {
+    const error = 'The mail to Berta was not sent.';
+    const inputs = { triggeredBy: 'hook', startTime: '2026-03-02T09:00:01.000Z', error };
     const runId = storeQueuedRun({
       status: 'completed_with_errors',
       playbookName: 'Watch prices',
       ...inputs,
     });
-    const answer = `${content}\n\`\`\`runSummary\n{"silent": true}\n\`\`\``;
+    const answer = `${content}\n\`\`\`runSummary\n${said}\n\`\`\``;
     summaryOfRun({ runId, outputs: answer });
     const playbook = {} as PreparedPlaybook;
     const ended = { status: 'completed_with_errors', content, roomScoped: false, hasWorked: false } as const;
@@ -204,6 +205,16 @@ describe('of a run that ended with errors', () => {
     await vi.waitFor(() =>
       expect(cards()).toMatchObject([
         { headline: 'Not done: Watch prices', teaser: content, severity: 'warning' },
+      ]),
+    );
+  });
+
+  it('does not repeat its agent, which says that all is done', async () => {
+    await end('{"headline": "Sent to Berta", "teaser": "One invoice."}');
+    const teaser = 'The mail to Berta was not sent. One invoice.';
+    await vi.waitFor(() =>
+      expect(cards()).toMatchObject([
+        { headline: 'Not finished: Sent to Berta', teaser, severity: 'warning' },
       ]),
     );
   });

@@ -155,7 +155,7 @@ function publish(
     promoted += getDb().transaction(() => {
       if (runMode !== 'rehearsal')
         upsertRecordFeedItem({ workspaceId, recordType, title, dedupKey, payload, runId, playbookId });
-      return runStaging.promoteSeenKeys(task, stream, [dedupKey]);
+      return runStaging.promoteSeen(task, stream, [{ keyOriginal: dedupKey, fields: payload }]);
     });
     emitted++;
   }

@@ -1,4 +1,5 @@
 import { and, asc, count, desc, eq, inArray, lt, max, or, sql, type SQL } from 'drizzle-orm';
+import type { AgentTask } from '#main/contracts/agents.ts';
 import { RFP_COLLECTION, rfpCandidates } from '#main/contracts/rfpCandidates.ts';
 import { getDb, perConnection, stagedRecords as records, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -7,6 +8,7 @@ import { resolveScope } from '../evidence/resolveScope.ts';
 import { runWorkbench, type EvidenceTask } from '../evidence/runWorkbench.ts';
 import { fieldConditions, fieldValue, isAmong, type RecordFilter } from './fieldConditions.ts';
 import { keyHash, meetKey } from './seenItems.ts';
+import { plannedChangesIn } from './watchedItems.ts';
 
 const log = createLogger('run-staging');
 
@@ -233,21 +235,29 @@ export class RunStagingImpl {
     );
     const named = [...new Map(found.map((row) => [row.id, row])).values()];
     const fresh = named.filter(({ status }) => status !== 'finalized');
-    const keys = named.map(({ keyOriginal }) => keyOriginal);
     return getDb().transaction(() => {
       const now = timestamp();
       for (const { id } of fresh) finalize.run({ id, now });
       return {
         finalized: fresh.length,
-        promoted: this.promoteSeenKeys(task, stream, keys),
+        promoted: this.promoteSeen(task, stream, named),
         rows: named.map(({ id, keyOriginal, fields }) => ({ id, keyOriginal, fields, status: 'finalized' })),
       };
     });
   }
 
-  /** Says how many of the keys are new in the stream. */
-  promoteSeenKeys(task: EvidenceTask, stream: string | undefined, keys: readonly string[]): number {
-    return stream ? keys.filter((key) => meetKey(task, stream, key)).length : 0;
+  /** Says how many of them are new in the stream. */
+  promoteSeen(
+    task: EvidenceTask & Pick<AgentTask, 'compiledSteps'>,
+    stream: string | undefined,
+    rows: readonly Pick<FinalizedRecord, 'keyOriginal' | 'fields'>[],
+  ): number {
+    if (!stream) return 0;
+    // A watcher compares them with what it finds next time.
+    const isWatched = Boolean(plannedChangesIn(task, stream)?.length);
+    return rows.filter(({ keyOriginal, fields }) =>
+      meetKey(task, stream, keyOriginal, isWatched ? fields : undefined),
+    ).length;
   }
 
   /** In the order of staging; of every collection for "*". */

@@ -72,6 +72,68 @@ test('a known item comes back when a watched value has changed, with the earlier
   expect(await due('Oct 5')).toEqual([{ ...pens, stock: 'Oct 5', before: { stock: 'Sep 5' } }]);
 });
 
+/** Runs a price watch over a page, and remembers what it tells. */
+async function watchPrices(...items: object[]): Promise<unknown> {
+  const input = { stream, keyField: 'name', items, changesIn: ['price', 'stock'] };
+  const { unseen } = await call('filter_unseen', input);
+  await call('mark_seen', { stream, keyField: 'name', items: unseen });
+  return unseen;
+}
+
+test('things of one name are told apart, in whatever order a page shows them, and also where it shows one twice', async () => {
+  const [white, yellow] = [
+    { name: 'A4 paper', price: '$5.20' },
+    { name: 'A4 paper', price: '$7.00' },
+  ];
+  const pens = { name: 'Pens', price: 3 };
+  expect(await watchPrices(white, pens, yellow, pens)).toEqual([
+    white,
+    pens,
+    { ...yellow, name: 'A4 paper (2)' },
+  ]);
+  expect(await watchPrices(yellow, white)).toEqual([]);
+  expect(await watchPrices(yellow)).toEqual([]);
+  expect(await watchPrices({ ...white, price: '$8.00' }, yellow)).toEqual([
+    { ...white, price: '$8.00', before: { price: '$5.20' } },
+  ]);
+  expect(await watchPrices(yellow, { ...white, price: '$8.00' }, { ...white, price: '$9.00' })).toEqual([
+    { name: 'A4 paper (3)', price: '$9.00' },
+  ]);
+});
+
+test.each<[string, unknown, unknown, boolean]>([
+  ['another currency', '$100', '€100', true],
+  ['another currency', '100 USD', '100 CAD', true],
+  ['the same currency', '$100', '100.00 USD', false],
+  ['no currency', '€ 1.250,00', 1250, false],
+  ['a day', '1.12.26', '11.2.26', true],
+  ['less', '5', '-5', true],
+])('%s: %j and then %j', async (_what, earlier, now, isNews) => {
+  await watchPrices({ name: 'A', price: earlier });
+  const news = [{ name: 'A', price: now, before: { price: earlier } }];
+  expect(await watchPrices({ name: 'A', price: now })).toEqual(isNews ? news : []);
+});
+
+test('a value that a run could not read is no change, and not forgotten', async () => {
+  await watchPrices({ name: 'A', price: 5, stock: 'yes' });
+  expect(await watchPrices({ name: 'A', stock: 'yes' })).toEqual([]);
+  const before = { price: 5, stock: 'yes' };
+  expect(await watchPrices({ name: 'A', price: null, stock: 'no' })).toMatchObject([{ before }]);
+  expect(await watchPrices({ name: 'A', price: 5, stock: 'no' })).toEqual([]);
+});
+
+test('a watcher compares also with what was published as cards', async () => {
+  const changesIn = ['price'];
+  const compiledSteps = [
+    { id: 'f', title: '', toolName: 'filter_unseen', staticInputs: { stream, changesIn } },
+  ];
+  stageAll({ A: { name: 'A', price: 5 } });
+  const selection = { collection: 'opportunities', ids: ['A'], promoteToSeenStream: stream };
+  await call('finalize_records', selection, { compiledSteps });
+  expect(await watchPrices({ name: 'A', price: 5 })).toEqual([]);
+  expect(await watchPrices({ name: 'A', price: 6 })).toMatchObject([{ before: { price: 5 } }]);
+});
+
 test.each<[string, Record<string, unknown>, string]>([
   ['mark_seen', { stream, items: [{ id: 1 }] }, 'batch mode requires keyField'],
   ['mark_seen', { stream: 'tavrin-sends:run', key: 'k', payload: { state: 'committed' } }, 'is reserved'],

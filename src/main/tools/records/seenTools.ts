@@ -6,12 +6,11 @@ import { getDb, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { defineTool } from '../registry/defineTool.ts';
-import { textList } from '../support/inputText.ts';
 import { anyObject, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { REHEARSES_ITSELF } from '../support/rehearsesItself.ts';
-import { earlierValues } from './changedValues.ts';
 import { countSchema, INCOGNITO_ERROR, itemList, keyAsText, recordListSchema } from './recordInputs.ts';
 import { findSeen, meetKey, reservedStreamError } from './seenItems.ts';
+import { findNewOrChanged, plannedChangesIn } from './watchedItems.ts';
 
 const log = createLogger('seen-items');
 
@@ -111,25 +110,15 @@ export const filterUnseen = defineTool({
         error: `No item has a "${keyField}". Give one item for each record, with these fields: ${fields}`,
       };
     }
-    const seen = findSeen(workspaceId, stream, keys);
-    const unseen = given.flatMap((item) => {
-      const earlier = seen.get(keyOf(item, keyField));
-      if (!earlier || !isRecord(item)) return earlier ? [] : [item];
-      const before = earlierValues(earlier, item, watched);
-      return before ? [{ ...item, before }] : [];
-    });
+    const nameOf = (item: unknown) => keyOf(item, keyField);
+    const seen = watched.length > 0 ? undefined : findSeen(workspaceId, stream, keys);
+    const unseen = seen
+      ? given.filter((item) => !seen.has(nameOf(item)))
+      : findNewOrChanged(given.filter(isRecord), { workspaceId, stream, keyField, nameOf, watched });
     writeRunMetric(task.runId, unseen.length);
     return { unseen, seenCount: given.length - unseen.length, totalCount: given.length };
   },
 });
-
-/** What a workflow watches stands in its plan, and holds also when the agent forgets to pass it on. */
-function plannedChangesIn({ compiledSteps = [] }: AgentTask, stream: string): string[] | undefined {
-  const step = compiledSteps.find(
-    ({ toolName, staticInputs }) => toolName === 'filter_unseen' && staticInputs?.stream === stream,
-  );
-  return step && textList(step.staticInputs?.changesIn);
-}
 
 /** Tells a schedule whether its run has found anything new. */
 function writeRunMetric(runId: string | undefined, delta: number): void {
