@@ -5,8 +5,8 @@ import { getDb, knowledgeDocs, knowledgeVaults } from '#main/db/index.ts';
 import { isTableFile } from '#main/knowledge/index.ts';
 import type { DatasetMetadata } from '#shared/schemas/dataset.ts';
 import type { DatasetContext } from './datasetContext.ts';
-import { findDataset, findDatasetByName } from './datasetRecords.ts';
-import { importDataset } from './importDataset.ts';
+import { findDataset, findDatasetByName, lastImportOf } from './datasetRecords.ts';
+import { importDataset, READING } from './importDataset.ts';
 import { sourceOfFile } from './sourceOfFile.ts';
 
 const WORKSPACE = { scopeKind: 'workspace', scopeId: null } as const;
@@ -52,7 +52,9 @@ export async function datasetOfPaper(
   const known = findDatasetByName(workspaceId, name, WORKSPACE);
   // A copy may bring an old time along, but not that of its last change on this disk.
   const changed = statSync(path, { throwIfNoEntry: false })?.ctime.toISOString();
-  if (known && (!changed || changed < known.updatedAt)) return { datasetId: known.id, isNew: false };
+  const isOfToday = (one: DatasetMetadata) =>
+    one.profile.reading === READING && (changed ?? '') < (lastImportOf(one.id) ?? '');
+  if (known && (!changed || isOfToday(known))) return { datasetId: known.id, isNew: false };
   const { datasetId } = await importDataset(
     { workspaceId, signal },
     { name, source: { ...sourceOfFile(path), ...(sheetName && { sheetName }) }, mode: 'replace' },

@@ -64,6 +64,10 @@ const mayExpire = () =>
 export const listExpired = (cutOff: string): DatasetMetadata[] =>
   liveDatasets(and(mayExpire(), lt(datasets.updatedAt, cutOff)));
 
+/** Of all whose files were read in another way than this one. */
+export const listReadOtherwise = (reading: number): DatasetMetadata[] =>
+  liveDatasets(sql`coalesce(${datasets.profileJson} ->> '$.reading', 0) <> ${reading}`);
+
 export const listPassing = (workspaceId: string): DatasetMetadata[] =>
   liveDatasets(and(mayExpire(), eq(datasets.workspaceId, workspaceId)));
 

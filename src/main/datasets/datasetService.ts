@@ -13,7 +13,6 @@ import {
 import type { DatasetContext } from './datasetContext.ts';
 import {
   appendLineage,
-  contentFields,
   findDataset,
   listDatasets,
   listExpired,
@@ -21,11 +20,12 @@ import {
   summarizeLineage,
   updateDataset,
 } from './datasetRecords.ts';
-import { importDataset, type ImportInput, TableDescriptionSchema } from './importDataset.ts';
+import { importDataset, type ImportInput } from './importDataset.ts';
 import { DATASET_LIMITS, LONG_JOB_TIMEOUT_MS } from './limits.ts';
 import { datasetSummary } from './profileText.ts';
+import { profileAnew } from './profileAnew.ts';
 import { runEngineJob } from './runEngineJob.ts';
-import { datasetByteSize, deleteDatasetFile, whileReading } from './sidecarFiles.ts';
+import { deleteDatasetFile, whileReading } from './sidecarFiles.ts';
 import { planQuery, type QueryForm } from './sql/planQuery.ts';
 
 const log = createLogger('datasets');
@@ -66,18 +66,7 @@ class DatasetServiceImpl {
 
   async describe(datasetId: string, options: Stoppable & { refreshProfile?: boolean | undefined } = {}) {
     if (options.refreshProfile) {
-      const { storagePath } = requireDataset(datasetId);
-      await whileReading([storagePath], async () => {
-        const { schema, profile } = await runEngineJob(
-          { kind: 'profile', storagePath },
-          TableDescriptionSchema,
-          {
-            timeoutMs: LONG_JOB_TIMEOUT_MS,
-            signal: options.signal,
-          },
-        );
-        updateDataset(datasetId, contentFields(schema, profile, datasetByteSize(storagePath)));
-      });
+      updateDataset(datasetId, await profileAnew(requireDataset(datasetId), options.signal));
     }
     const dataset = requireDataset(datasetId);
     const { name, schema, profile } = dataset;
@@ -110,7 +99,8 @@ class DatasetServiceImpl {
     const outcome = { rowCount: rows.length, truncated: found.length > limit };
     const sql = input.sql?.trim() ? input.sql.slice(0, LINEAGE_SQL_CHARS) : undefined;
     appendLineage(id, { op: 'query', runId: context.runId, detailsJson: { ...outcome, sql } });
-    return { rows, ...outcome, referencedColumns };
+    const { fileWarnings: warnings = [] } = profile;
+    return { rows, ...outcome, referencedColumns, ...(warnings.length > 0 && { warnings }) };
   }
 
   /** The table's first rows, beyond the cap of a query. They come in pages, since one answer is limited in size. */

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
+import { sql } from 'drizzle-orm';
 import { expect, onTestFinished, test } from 'vitest';
 import { getAppConfig, getWorkspaceDir } from '#main/config/index.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
@@ -18,6 +19,7 @@ import type { ImportInput } from './importDataset.ts';
 import { importPickedFiles } from './importPickedFiles.ts';
 import { DATASET_LIMITS } from './limits.ts';
 import { resolveImportPath } from './resolveImportPath.ts';
+import { lookThroughOldTables } from './startDatasetUpkeep.ts';
 import { datasetTools } from './tools/index.ts';
 
 useDataFolder();
@@ -455,4 +457,53 @@ test('a table in a connected folder answers at once, and always as its file is n
   expect(await query(chairs.datasetId)).toMatchObject({ rows: [{ sum: 7 }] });
   expect(await query(bookId)).toMatchObject({ rows: [{ sum: 1 }] });
   expect(datasetService.listAllInWorkspace('w').filter((dataset) => !isOfPaper(dataset))).toHaveLength(1);
+});
+
+test('what an earlier way of reading took for records is read again, or warned of', async () => {
+  const root = join(getAppConfig().userDataDir, 'Shop');
+  mkdirSync(root, { recursive: true });
+  writeFileSync(
+    join(root, 'Sales.csv'),
+    'day,customer,sum\n2026-03-01,Kestrel,200\n2026-03-02,Leo,300\nTOTAL,,500\n',
+  );
+  const times = { createdAt: timestamp(), updatedAt: timestamp() };
+  getDb()
+    .insert(knowledgeVaults)
+    .values({ id: 'v', workspaceId: 'w', name: 'Shop', rootPath: root, ...times })
+    .run();
+  const paper = { workspaceId: 'w', title: 'Sales', sourceVaultId: 'v', sourcePath: 'Sales.csv' };
+  getDb()
+    .insert(knowledgeDocs)
+    .values({ id: 'paper', ...paper, ...times })
+    .run();
+  const rows = [
+    { day: '2026-03-01', customer: 'Kestrel', sum: 200 },
+    { day: '2026-03-02', customer: 'Leo', sum: 300 },
+    { day: 'TOTAL', customer: null, sum: 500 },
+  ];
+  const own = await importRows(rows, { name: 'Our sales' }, { workspaceId: 'w' });
+  const ofPaper = await importRows(rows, { name: 'Shop/Sales.csv' }, { workspaceId: 'w' });
+  getDb()
+    .update(datasets)
+    .set({ profileJson: sql`json_remove(profile_json, '$.reading')` })
+    .run();
+
+  await lookThroughOldTables();
+  const sum = { datasetId: 'paper', sql: 'SELECT SUM(sum) AS sum FROM data' };
+  const query = datasetTools.find(({ name }) => name === 'query_dataset')!;
+  expect(await query.execute(sum, toolContext())).toMatchObject({
+    datasetId: ofPaper.datasetId,
+    rows: [{ sum: 500 }],
+  });
+  expect(await query.execute({ ...sum, datasetId: own.datasetId }, toolContext())).toMatchObject({
+    rows: [{ sum: 1000 }],
+    warnings: [expect.stringContaining('"TOTAL"')],
+  });
+});
+
+test('thousands after a point are added up as such, and said', async () => {
+  const path = giveFile('sums.csv', 'Tag;Betrag\n03.04.2026;1.234\n15.04.2026;2.500\n');
+  const { profile } = await importFile({ kind: 'csv', path });
+  expect(profile.columns).toMatchObject([{ duckType: 'DATE' }, { min: 1234, max: 2500 }]);
+  expect(profile.fileWarnings).toEqual([expect.stringContaining('such as 1.234 were read as 1234')]);
 });

@@ -56,6 +56,12 @@ export const TableDescriptionSchema = z.object({
   profile: DatasetProfileSchema,
 });
 
+/**
+ * Raise it whenever a file's rows come out otherwise than before. What was read earlier is then read again where its file
+ * is known, and looked through where it is not.
+ */
+export const READING = 1;
+
 /** The last import that was asked for under each name of a workspace. */
 const lastImports = new Map<string, Promise<unknown>>();
 
@@ -90,11 +96,12 @@ async function importNow(context: DatasetContext, input: ImportInput): Promise<I
     if (mode === 'append') {
       await whileReading([storagePath], () => copyFile(storagePath, draftPath, constants.COPYFILE_FICLONE));
     }
-    const { schema, profile } = await runEngineJob(
+    const { schema, profile: table } = await runEngineJob(
       { kind: 'import', storagePath: draftPath, source, mode, schema: askedSchema },
       TableDescriptionSchema,
       { timeoutMs: LONG_JOB_TIMEOUT_MS, signal },
     );
+    const profile = { ...table, reading: READING };
     if (found && input.keepsColumns) assertKeepsColumns(found, schema);
     const content = contentFields(schema, profile, datasetByteSize(draftPath));
     const fields = { ...content, name, description: input.description ?? found?.description ?? '' };

@@ -1,5 +1,9 @@
 import { createLogger } from '#main/log/index.ts';
+import { isOfPaper } from './datasetOfPaper.ts';
+import { listReadOtherwise, updateDataset } from './datasetRecords.ts';
 import { datasetService } from './datasetService.ts';
+import { READING } from './importDataset.ts';
+import { profileAnew } from './profileAnew.ts';
 import { stopEngineJobs } from './runEngineJob.ts';
 import { removeAbandonedDrafts } from './sidecarFiles.ts';
 
@@ -11,8 +15,26 @@ async function collect(): Promise<void> {
   try {
     datasetService.gc();
     await removeAbandonedDrafts();
+    await lookThroughOldTables();
   } catch (err) {
     log.warn({ err }, 'Expired datasets could not be removed (non-fatal)');
+  }
+}
+
+/**
+ * What an earlier way of reading made of a file stays as it is, since the owner may have added to it; agents are warned of
+ * what they would add up wrongly. It counts as no change.
+ */
+export async function lookThroughOldTables(): Promise<void> {
+  for (const dataset of listReadOtherwise(READING)) {
+    if (isOfPaper(dataset)) continue;
+    try {
+      const fields = await profileAnew(dataset);
+      const profileJson = { ...fields.profileJson, reading: READING };
+      updateDataset(dataset.id, { ...fields, profileJson, updatedAt: dataset.updatedAt });
+    } catch (err) {
+      log.warn({ err, datasetId: dataset.id }, 'An old dataset could not be looked through (non-fatal)');
+    }
   }
 }
 

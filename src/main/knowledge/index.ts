@@ -135,7 +135,7 @@ export {
 export { buildRetrievalQuery, formatRelevantContext } from './retrieval/promptText.ts';
 export type { Found } from './retrieval/ranking.ts';
 export { type RelevantKnowledge, retrieveKnowledge } from './retrieval/retrieveKnowledge.ts';
-export { isMemoryOn } from './retrieval/retrieveRelevantContext.ts';
+export { isMemoryOn } from './retrieval/switchedOn.ts';
 export { retrieveRelevantContext } from './retrieval/retrieveRelevantContext.ts';
 export {
   retrieveWritingContext,

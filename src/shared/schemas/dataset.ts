@@ -31,6 +31,10 @@ export const DatasetProfileSchema = z.object({
   columns: z.array(ColumnProfileSchema),
   sampleRows: z.array(DatasetRowSchema),
   warnings: z.array(z.string()),
+  /** Those of the warnings that whoever adds up must know: of totals among the rows, of dates that can be read in two ways. */
+  fileWarnings: z.array(z.string()).optional(),
+  /** The way in which its file was read: see `READING`. */
+  reading: z.int().optional(),
 });
 export type DatasetProfile = z.infer<typeof DatasetProfileSchema>;
 

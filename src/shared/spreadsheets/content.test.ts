@@ -4,6 +4,7 @@ import {
   createEmptySpreadsheet,
   parseSpreadsheetContent,
   parseSpreadsheetForEditing,
+  shownDecimals,
   spreadsheetToMarkdownTable,
   spreadsheetToPlaintext,
   type SpreadsheetContent,
@@ -64,4 +65,16 @@ test('a sheet that an agent stored half-made does not break the prompt or the se
     '{"sheets":[null,{"name":"S","columns":[{"field":"a","headerName":"A"}],"rows":[null,{"a":1}]}]}',
   );
   expect(spreadsheetToMarkdownTable(stored)).toContain('| A |\n| --- |\n| 1 |');
+});
+
+test.each([
+  ['percent', [0.6, { formula: '=B2/C2', value: 0.6481481 }], 1],
+  ['percent', [0.5, 0.2], 0],
+  ['percent', [0.08875, 0.06], 3],
+  ['percent', [0.938271604938272], 1],
+  ['currency', [0.045, 12], 3],
+  ['currency', [12, { formula: '=A1/3', value: 4.3333333 }, 'n/a', null], 2],
+] as const)('a column of %s shows the decimals of %j: %i', (type, cells, decimals) => {
+  const column = { field: 'a', headerName: 'A', width: 80, type };
+  expect(shownDecimals({ rows: cells.map((a) => ({ a })) }, column)).toBe(decimals);
 });

@@ -24,3 +24,4 @@ export {
   withoutMidnight,
 } from './content.ts';
 export { spreadsheetToMarkdownTable, spreadsheetToPlaintext } from './renderings.ts';
+export { shownDecimals } from './shownDecimals.ts';

@@ -14,9 +14,10 @@ import type {
 } from '#shared/schemas/dataset.ts';
 import { buildDatasetProfile, readColumnDefs } from './buildDatasetProfile.ts';
 import { type EngineSource, importIntoSidecar } from './importIntoSidecar.ts';
-import { openSidecar, rowsOf } from './openSidecar.ts';
-import { filledCells, plainRows } from './plainRows.ts';
+import { openSidecar, readRows, rowsOf, TABLE } from './openSidecar.ts';
+import { filledCells, plainRows, warningsOfTotals } from './plainRows.ts';
 import { runValidation } from './runValidation.ts';
+import { withPlainNumbers } from './withPlainNumbers.ts';
 
 interface ImportJob {
   kind: 'import';
@@ -47,6 +48,7 @@ const PLAIN_SOURCE_NAME = 'source';
 
 /** Longer files are no reports that somebody reads, and would take much memory as texts. */
 const MOST_REPORT_BYTES = 16 * 1024 * 1024;
+const MOST_REPORT_ROWS = 50_000;
 
 export function performDatasetJob(job: DatasetJob): Promise<unknown> {
   switch (job.kind) {
@@ -55,7 +57,7 @@ export function performDatasetJob(job: DatasetJob): Promise<unknown> {
     case 'validate':
       return validate(job);
     case 'profile':
-      return openSidecar(job.storagePath, {}, describeTable);
+      return openSidecar(job.storagePath, {}, describeStored);
     case 'query':
       return openSidecar(job.storagePath, {}, (connection) => query(connection, job.statement, job.mostRows));
   }
@@ -75,15 +77,11 @@ function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<
   return openSidecar(storagePath, { create: true, allowedPaths }, async (connection) => {
     const plainSource = 'path' in source ? { ...source, path: PLAIN_SOURCE_NAME } : source;
     const warnings = await importIntoSidecar(connection, plainSource, mode, schema);
-    const table = await describeTable(connection);
-    return {
-      ...table,
-      profile: { ...table.profile, warnings: [...found, ...warnings, ...table.profile.warnings] },
-    };
+    return withFileWarnings(await describeTable(connection), [...found, ...warnings]);
   });
 }
 
-/** A report's records as CSV, when its lines hold anything else; warnings alone where that is not sure. */
+/** A report's records as CSV, when its lines hold anything else or its numbers are written otherwise; else warnings alone. */
 function recordsOf(
   bytes: Buffer | string,
   { delimiter = '', header, autoDetect = true }: Extract<EngineSource, { kind: 'csv' }>,
@@ -96,8 +94,10 @@ function recordsOf(
   // What cannot be told apart here is left to the engine, which says what is wrong.
   if (errors.length > 0) return { warnings: [] };
   const [headings = [], ...lines] = data.slice(headerIndex(data.map(filledCells)));
-  const { rows, warnings } = plainRows(lines);
-  if (rows.length === lines.length) return { warnings };
+  const numbers = withPlainNumbers(lines, meta.delimiter);
+  const { rows, ...report } = plainRows(numbers.rows);
+  const warnings = [...numbers.warnings, ...report.warnings];
+  if (rows.length === lines.length && numbers.rows === lines) return { warnings };
   return { text: Papa.unparse([headings, ...(rows as string[][])], { delimiter: meta.delimiter }), warnings };
 }
 
@@ -121,11 +121,30 @@ function validate({ storagePath, rules, profile, targets }: ValidateJob): Promis
   );
 }
 
-async function describeTable(
-  connection: DuckDBConnection,
-): Promise<{ schema: ColumnDef[]; profile: DatasetProfile }> {
+interface TableDescription {
+  schema: ColumnDef[];
+  profile: DatasetProfile;
+}
+
+const withFileWarnings = (
+  { schema, profile }: TableDescription,
+  fileWarnings: string[],
+): TableDescription => ({
+  schema,
+  profile: { ...profile, fileWarnings, warnings: [...fileWarnings, ...profile.warnings] },
+});
+
+async function describeTable(connection: DuckDBConnection): Promise<TableDescription> {
   const schema = await readColumnDefs(connection);
   return { schema, profile: await buildDatasetProfile(connection, schema) };
+}
+
+/** Rows that were stored before totals were known for what they are. */
+async function describeStored(connection: DuckDBConnection): Promise<TableDescription> {
+  const table = await describeTable(connection);
+  if (table.profile.rowCount > MOST_REPORT_ROWS) return table;
+  const rows = await readRows(connection, `SELECT * FROM ${TABLE}`);
+  return withFileWarnings(table, warningsOfTotals(rows.map(Object.values)));
 }
 
 /** Holds by itself, whatever the gate has made of the text: one statement, and no more rows than asked for. */

@@ -41,6 +41,16 @@ export function plainRows(table: readonly Row[]): PlainRows {
   return withoutGroups(rows) ?? withoutTotal(rows);
 }
 
+/** About a stored table, whose rows nobody takes away. */
+export function warningsOfTotals(table: readonly Row[]): string[] {
+  const { rows, warnings } = plainRows(table);
+  if (rows.length === table.length) return warnings;
+  const named = String(table.findLast((row) => filledCells(row) > 1)?.find(isFilled));
+  return [
+    `Some rows are totals of others, such as "${named}". Leave them out when you add up, or import the file again.`,
+  ];
+}
+
 /** What each column adds up to, row after row. */
 class RunningSums {
   readonly #sums: number[] = [];

@@ -70,6 +70,7 @@ export const queryDataset = datasetTool({
     rowCount: z.int().nonnegative(),
     truncated: z.boolean(),
     referencedColumns: z.array(z.string()),
+    warnings: z.array(z.string()).optional(),
   }),
   ...readingTool,
   mockResponse: {

@@ -94,7 +94,9 @@ function applyUpdate(doc: BlockDocument, operation: EditOperation): OperationOut
     const value = operation[field] ?? nested[field];
     if (value === undefined || value === null) return [];
     // A copy, since later operations change children in place.
-    return [[field, field === 'content' ? coerceContent(value) : structuredClone(value)] as const];
+    const copy =
+      field === 'content' ? withTableLook(coerceContent(value), found.block) : structuredClone(value);
+    return [[field, copy] as const];
   });
   if (changes.length === 0) {
     return refused(
@@ -104,6 +106,15 @@ function applyUpdate(doc: BlockDocument, operation: EditOperation): OperationOut
   }
   Object.assign(found.block, Object.fromEntries(changes));
   return DONE;
+}
+
+/** Whoever changes a table's cells gives only its rows: its header stays one, and its columns as wide as they were. */
+function withTableLook(content: unknown, { content: before }: Block): unknown {
+  if (!isRecord(content) || !before || Array.isArray(before)) return content;
+  const { rows, ...look } = before;
+  const [row] = listOf(content.rows);
+  if (!isRecord(row) || listOf(row.cells).length !== rows[0]?.cells.length) return content;
+  return { ...look, ...content };
 }
 
 function applyInsert(doc: BlockDocument, operation: EditOperation): OperationOutcome {

@@ -109,6 +109,13 @@ test('new blocks get ids of their own, and a table may be written with plain cel
   });
 });
 
+test('a table whose cells are changed keeps its header', () => {
+  const table = { type: 'tableContent', headerRows: 1, rows: [{ cells: [[run('Day')]] }] };
+  const doc = documentOf({ id: 't', type: 'table', content: table });
+  const { blocks } = edit(doc, { op: 'update_block', id: 't', content: { rows: [{ cells: ['Date'] }] } });
+  expect(blocks[0]?.content).toEqual({ ...table, rows: [{ cells: [[run('Date')]] }] });
+});
+
 test('blank content is an empty document, and markdown is none', () => {
   const operations = [{ op: 'insert_blocks', blocks: [fresh('X')] }];
   expect(shape(parseDocumentJson(applyEditDocumentOperations(' ', operations).newContent).blocks)).toBe('X');

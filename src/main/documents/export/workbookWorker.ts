@@ -15,6 +15,7 @@ import {
 } from '#shared/spreadsheets/content.ts';
 import { isStoredDate, serialOfStoredDate } from '#shared/spreadsheets/engine/cellValues.ts';
 import { cellAt } from '#shared/spreadsheets/engine/Workbook.ts';
+import { shownDecimals } from '#shared/spreadsheets/shownDecimals.ts';
 import {
   exportedFormula,
   namesMissingThings,
@@ -30,10 +31,13 @@ const MAX_CELL_CHARS = 32_767;
 /** Excel counts the days before March 1900 differently, and none before that year. */
 const FIRST_DATE = 61;
 
-const FORMATS = new Map<SheetColumn['type'], string>([
-  ['currency', '$#,##0.00'],
-  ['percent', '0.0%'],
-]);
+/** As the editor shows them. */
+function formatOf(sheet: PlacedSheet, column: SheetColumn): string | undefined {
+  if (column.type !== 'currency' && column.type !== 'percent') return undefined;
+  const decimals = shownDecimals(sheet, column);
+  const fraction = decimals > 0 ? `.${'0'.repeat(decimals)}` : '';
+  return column.type === 'percent' ? `0${fraction}%` : `$#,##0${fraction}`;
+}
 
 type Written = { value: string | number | boolean; format?: string };
 
@@ -44,13 +48,12 @@ const cellText = (text: string) =>
     .slice(0, MAX_CELL_CHARS)
     .toWellFormed();
 
-function writtenValue(cell: Cell | undefined, column: SheetColumn): Written | null {
+function writtenValue(cell: Cell | undefined, format?: string): Written | null {
   const shown = getCellDisplayValue(cell);
   const value = isFormulaCell(cell) && Array.isArray(shown) ? (shown[0]?.[0] ?? null) : shown;
   if (value === null || value === '') return null;
   if (typeof value === 'boolean') return { value };
   if (typeof value === 'number') {
-    const format = FORMATS.get(column.type);
     return { value, ...(format && { format }) };
   }
   const days = isStoredDate(value) ? serialOfStoredDate(value) : 0;
@@ -67,7 +70,7 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
   const header = columns.map(
     // As formulas read it: a year is a number, and a column that is called by its letter has no header.
     (column, at): CellObject => ({
-      ...writtenValue(cellAt(sheet, 0, at + 1), { ...column, type: 'text' }),
+      ...writtenValue(cellAt(sheet, 0, at + 1)),
       fontWeight: 'bold',
       // Above its numbers.
       ...(sheet.rows.some((row) => typeof getCellDisplayValue(cellOf(row, column)) === 'number') && {
@@ -75,10 +78,11 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
       }),
     }),
   );
+  const formats = columns.map((column) => formatOf(sheet, column));
   const rows = sheet.rows.map((row, down) =>
     columns.map((column, across): CellObject | null => {
       const cell = cellOf(row, column);
-      const written = writtenValue(cell, column);
+      const written = writtenValue(cell, formats[across]);
       if (!isFormulaCell(cell)) return written;
       // Its last known result is right; in this file the formula would fail, or add up other cells.
       if (cell.isFrozen && namesMissingThings(cell.formula, sheet, sheets)) return written;

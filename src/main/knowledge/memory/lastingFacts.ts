@@ -2,7 +2,7 @@ import { and, desc, eq, inArray, ne } from 'drizzle-orm';
 import { getDb, memoryItems } from '#main/db/index.ts';
 import { distinctWords, searchTerms } from '#main/lib/index.ts';
 import { stemOf } from '../retrieval/queryTerms.ts';
-import { isMemoryOn } from '../retrieval/retrieveRelevantContext.ts';
+import { isMemoryOn } from '../retrieval/switchedOn.ts';
 import { sentencesOf } from './forgetInGraph.ts';
 import { memoryText, type MemoryItem } from './memoryItems.ts';
 

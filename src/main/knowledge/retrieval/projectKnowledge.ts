@@ -19,7 +19,8 @@ import { type ChannelKnowledgeSnapshot, evidence, type EvidenceItem, snapshotOf 
 import { claimTitle, isClaimLive, isEntityLive, isEntityVouchedFor, isNoteSound } from './liveKnowledge.ts';
 import { queryTerms } from './queryTerms.ts';
 import { bestFirst, type Found, idsOf, withScores } from './ranking.ts';
-import { isDocOn, isMemoryOn, readDocs, readMemories } from './retrieveRelevantContext.ts';
+import { readDocs, readMemories } from './retrieveRelevantContext.ts';
+import { isDocOn, isMemoryOn } from './switchedOn.ts';
 import { type SearchedKind, TermSearch } from './TermSearch.ts';
 
 const log = createLogger('project-knowledge');

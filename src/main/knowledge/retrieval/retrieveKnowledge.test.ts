@@ -42,6 +42,20 @@ async function answers(query: string, more?: Partial<KnowledgeRequest>): Promise
 const told = async (query: string, more?: Partial<KnowledgeRequest>) =>
   (await answers(query, more)).join('\n');
 
+it('brings the newest paper of a series with an older one that was found, unless that was asked for by its date', async () => {
+  const add = (title: string, content: string, day: string, folder = 'Meetings') => {
+    const { id } = addKnowledgeDoc({ workspaceId: 'w', title, content, folder });
+    setDocColumns(id, { fileMtime: `${day}T09:00:00.000Z` });
+  };
+  add('Notes, January 2026', 'The glazing is cleaned by Purdy every quarter.', '2026-01-12');
+  add('Notes 2026-04-20', 'Nora starts in May.', '2026-04-20');
+  add('Notes 2026-11-16', 'Purdy has shut down: Mill Street do it from now on.', '2026-11-16');
+  add('Notes 2026-12-01', 'The plants are watered on Mondays.', '2026-12-01', 'Garden');
+  const found = async (query: string) => (await ask(query)).contextFiles.map(({ name }) => name);
+  expect(await found('Who cleans our glazing?')).toEqual(['Notes, January 2026', 'Notes 2026-11-16']);
+  expect(await found('Who cleaned our glazing in January?')).toEqual(['Notes, January 2026']);
+});
+
 describe("an owner's questions", () => {
   it.each([
     ['How much do banners cost?', '$8 per square foot'],

@@ -6,10 +6,12 @@ import { slidesText } from '#shared/slides/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { knowledgeDocText } from '../docs/docText.ts';
 import { parseSpreadsheetForEditing, spreadsheetToPlaintext } from '#shared/spreadsheets/index.ts';
+import { withNewerPapers } from './newerPapers.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms, type Term } from './queryTerms.ts';
 import { bestFirst, type Found, idsOf, withScores } from './ranking.ts';
 import { MIN_RERANK_SIZE, rerankCandidates, type RerankOptions } from './rerankCandidates.ts';
+import { isDocOn, isMemoryOn } from './switchedOn.ts';
 import { type SearchedKind, TermSearch } from './TermSearch.ts';
 
 const DEFAULT_LIMITS = { knowledgeDocs: 5, memories: 5, skills: 3, artifacts: 3 };
@@ -44,15 +46,6 @@ export const emptyContext = (): RelevantContext => ({
   skills: [],
   artifacts: [],
 });
-
-export const isDocOn = () => and(eq(knowledgeDocs.active, true), ne(knowledgeDocs.activationMode, 'never'));
-/** Patterns are notes of the program to itself. What is private is only for work on the private route. */
-export const isMemoryOn = (isPrivate = false) =>
-  and(
-    eq(memoryItems.enabled, true),
-    ne(memoryItems.type, 'pattern'),
-    isPrivate ? undefined : eq(memoryItems.private, false),
-  );
 
 /** The documents, memories and skills of a workspace that fit a query. All lists are empty when nothing does. */
 export async function retrieveRelevantContext(
@@ -96,7 +89,7 @@ export async function retrieveRelevantContext(
     content: passageOf(text(), terms, PASSAGE_CHARS),
   });
 
-  const docs = kept(found.docs, 'knowledgeDocs');
+  const docs = withNewerPapers(kept(found.docs, 'knowledgeDocs'), query, workspaceId, readDocs);
   return {
     guidelines: docs.filter(({ type }) => type === 'guideline').map(withPassage),
     contextFiles: docs.filter(({ type }) => type !== 'guideline').map(withPassage),

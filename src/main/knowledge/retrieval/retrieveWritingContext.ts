@@ -6,7 +6,8 @@ import { isProfileInvitation } from '../memory/userProfile.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms } from './queryTerms.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
-import { isDocOn, isMemoryOn, readDocs, readMemories, type RelevantText } from './retrieveRelevantContext.ts';
+import { readDocs, readMemories, type RelevantText } from './retrieveRelevantContext.ts';
+import { isDocOn, isMemoryOn } from './switchedOn.ts';
 
 const MAX_TOTAL_CHARS = 16_000;
 const STANDING_ITEM_CHARS = 2000;

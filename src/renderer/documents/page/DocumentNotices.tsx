@@ -5,7 +5,6 @@ import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
-import { Pill } from '#renderer/ui/Pill.tsx';
 import { discardDraft } from '../session/artifactSessionStore.ts';
 import type { ArtifactSession } from '../session/sessions.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
@@ -119,7 +118,14 @@ export function DocumentOrigins({ artifact }: { artifact: ArtifactRow }) {
 
 function ArtifactRunProvenance({ runId }: { runId: string }) {
   const { data: run } = api.runs.getById.useQuery({ id: runId });
-  if (!run?.playbookId) return <Pill>Created by Run</Pill>;
+  // It keeps its line while it is read.
+  if (!run) return <span className="h-5" />;
+  if (!run.playbookId)
+    return (
+      <span className="text-small text-ink-2">
+        Written by {run.agentName || 'an agent'} on {formatDate(run.startTime)}
+      </span>
+    );
   const address = `/playbooks/${encodeURIComponent(run.playbookId)}?runId=${encodeURIComponent(runId)}`;
   return (
     <Link to={address} className="text-small text-accent-ink underline">

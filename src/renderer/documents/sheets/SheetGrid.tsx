@@ -16,6 +16,7 @@ import {
   isFormulaCell,
   isSourcedClaimCell,
   type SheetColumn,
+  shownDecimals,
 } from '#shared/spreadsheets/index.ts';
 import { ACTIVE_CELL, CellInput, openActiveCell } from './CellInput.tsx';
 import { SourcedClaimCellRenderer, TYPED_RENDERERS } from './cellRenderers.tsx';
@@ -239,11 +240,15 @@ function columnDefs(store: SheetStore, columns: SheetColumn[]): ColDef<GridRow>[
   return [rowNumbers, ...columns.map((column, col) => columnDef(store, column, col))];
 }
 
-function columnDef(
-  store: SheetStore,
-  { headerName, width, type }: SheetColumn,
-  col: number,
-): ColDef<GridRow> {
+function columnDef(store: SheetStore, column: SheetColumn, col: number): ColDef<GridRow> {
+  const { headerName, width, type } = column;
+  let counted: { content?: State['content']; decimals: number } = { decimals: 0 };
+  const decimals = (): number => {
+    const state = store.getState();
+    if (counted.content !== state.content)
+      counted = { content: state.content, decimals: shownDecimals(sheetOf(state), column) };
+    return counted.decimals;
+  };
   const cellOf = (data?: GridRow) => data && cellIn(sheetOf(store.getState()), data.row, col);
   const isActive = ({ rowIndex }: CellClassParams) => {
     const { active } = store.getState().selection;
@@ -257,7 +262,7 @@ function columnDef(
     cellDataType: false,
     filter: true,
     valueGetter: ({ data }) => getCellDisplayValue(cellOf(data)),
-    valueFormatter: ({ value }) => textOf(value, type),
+    valueFormatter: ({ value }) => textOf(value, type, decimals()),
     filterValueGetter: ({ data }) => textOf(getCellDisplayValue(cellOf(data))),
     // Empty cells come last either way.
     comparator: (a: unknown, b: unknown, _nodeA, _nodeB, isDescending) => {

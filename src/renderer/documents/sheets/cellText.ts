@@ -12,8 +12,21 @@ import {
 } from '#shared/spreadsheets/index.ts';
 
 const GROUPED = new Intl.NumberFormat('en-US', { maximumFractionDigits: 10 });
-const PERCENT = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 1 });
-const MONEY = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
+
+/** One for each number of decimals: making it takes longer than drawing a cell. */
+const formats = new Map<string, Intl.NumberFormat>();
+function withDecimals(value: number, decimals: number, style: 'decimal' | 'percent'): string {
+  const key = `${style}${decimals}`;
+  const format =
+    formats.get(key) ??
+    new Intl.NumberFormat('en-US', {
+      style,
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
+    });
+  formats.set(key, format);
+  return format.format(value);
+}
 
 /** Both from 0. */
 export const addressOf = (row: number, col: number): string => `${columnLetter(col)}${row + 1}`;
@@ -34,15 +47,15 @@ export function cellOfTyped(text: string, type?: SheetColumn['type']): Cell {
   return isPercentage ? Number(`${cell}e-2`) : cell;
 }
 
-/** Numbers are grouped only in a column of numbers: elsewhere one may be a year. */
-export function textOf(value: unknown, type?: SheetColumn['type']): string {
+/** Numbers are grouped only in a column of numbers: elsewhere one may be a year. `decimals`: of money and percentages. */
+export function textOf(value: unknown, type?: SheetColumn['type'], decimals = 2): string {
   if (typeof value === 'string') return withoutMidnight(value);
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
   if (typeof value === 'number') {
     return type === 'currency'
-      ? MONEY.format(value)
+      ? withDecimals(value, decimals, 'decimal')
       : type === 'percent'
-        ? PERCENT.format(value)
+        ? withDecimals(value, decimals, 'percent')
         : type === 'number'
           ? GROUPED.format(value)
           : String(value);

@@ -1,0 +1,46 @@
+type Row = readonly string[];
+
+/** 1.234,56 and 45,00 €: the comma parts off the cents, and the dot thousands. */
+const COMMA_NUMBER = /^(-?)(\(?)\p{Sc}? ?(-?)((?:[1-9]\d{0,2}(?:\.\d{3})+|\d+)(?:,\d+)?)\)? ?\p{Sc}?$/u;
+/** 1,234.56 and 12.5 */
+const POINT_NUMBER = /^-?\(?\p{Sc}? ?-?(?:\d{1,3}(?:,\d{3})+|\d+)\.\d+\)?$/u;
+/** 1,234 may be a thousand. */
+const HAS_DECIMALS = /\.\d{3},\d|,(?!\d{3}\b)\d/;
+
+/**
+ * Turns numbers as most of the world writes them into those that the engine adds up. It would take 1.234 for little more
+ * than one, and 1.234,56 for a text. The whole file tells which way it is written; nothing is changed where both occur.
+ */
+export function withPlainNumbers(
+  rows: readonly Row[],
+  delimiter: string,
+): { rows: readonly Row[]; warnings: string[] } {
+  const marked = rows
+    .flatMap((row) => row.map((cell) => cell.trim()))
+    .filter((cell) => /\d[.,]\d/.test(cell));
+  const numbers = marked.filter((cell) => COMMA_NUMBER.test(cell));
+  const isPointed = marked.some((cell) => POINT_NUMBER.test(cell) && !COMMA_NUMBER.test(cell));
+  const isSure = numbers.some((cell) => HAS_DECIMALS.test(cell));
+  // Columns are parted by semicolons where the comma is taken.
+  if (isPointed || numbers.length === 0 || !(isSure || delimiter === ';')) return { rows, warnings: [] };
+
+  const isOfNumbers = (at: number) =>
+    rows.every((row) => !row[at]?.trim() || COMMA_NUMBER.test(row[at].trim()));
+  const columns = new Set([...(rows[0] ?? []).keys()].filter(isOfNumbers));
+  const plain = (cell: string): string => {
+    const [, minus, bracket, sign, digits = ''] = COMMA_NUMBER.exec(cell.trim()) ?? [];
+    // A code such as 01234 stays as it is.
+    if (!/[.,]/.test(digits) && digits === cell.trim()) return cell;
+    return `${minus || bracket || sign ? '-' : ''}${digits.replaceAll('.', '').replace(',', '.')}`;
+  };
+  const example = numbers.find((cell) => cell.includes('.'));
+  return {
+    rows: rows.map((row) => row.map((cell, at) => (columns.has(at) && cell.trim() ? plain(cell) : cell))),
+    warnings:
+      isSure || !example
+        ? []
+        : [
+            `Numbers such as ${example} were read as ${plain(example)}. Say so if the dot is a decimal point.`,
+          ],
+  };
+}
