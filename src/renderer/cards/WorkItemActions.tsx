@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import type { ButtonSize } from '#renderer/ui/buttonStyles.ts';
 import { cn } from '#renderer/ui/cn.ts';
@@ -43,6 +43,21 @@ const menuEntries = (items: readonly WorkItemMenuItem[]) =>
     </MenuItem>
   ));
 
+/** What the room proposes for a card that already shows its way out comes after it. */
+function useSteadyRoles<Action extends CardActionCandidate>(actions: readonly Action[]): Action[] {
+  const ids = actions.map(({ id }) => id);
+  const [shown, setShown] = useState({ ids, late: [] as string[] });
+  let { late } = shown;
+  if (ids.join('\n') !== shown.ids.join('\n')) {
+    const hadExit = actions.some(({ id, role }) => role === 'exit' && shown.ids.includes(id));
+    late = hadExit ? ids.filter((id) => shown.late.includes(id) || !shown.ids.includes(id)) : [];
+    setShown({ ids, late });
+  }
+  return actions.map((action) =>
+    action.role === 'generated' && late.includes(action.id) ? { ...action, role: 'late' } : action,
+  );
+}
+
 /** A card's row of buttons: never more than a few, the rest under "More". */
 export function WorkItemActions({
   actions,
@@ -52,8 +67,9 @@ export function WorkItemActions({
   size = 'sm',
   ...options
 }: WorkItemActionsProps) {
-  const { primary, secondary, overflow } = planCardActionBar(actions, options);
-  const named = (ids: (string | null)[]) => ids.flatMap((id) => actions.find((one) => one.id === id) ?? []);
+  const steady = useSteadyRoles(actions);
+  const { primary, secondary, overflow } = planCardActionBar(steady, options);
+  const named = (ids: (string | null)[]) => ids.flatMap((id) => steady.find((one) => one.id === id) ?? []);
   const buttons = named([primary, ...secondary]);
   const more = [
     ...named(overflow).map(({ label, onClick, enabled }) => ({
@@ -66,23 +82,24 @@ export function WorkItemActions({
   const hasMenu = more.length + teachItems.length > 0;
   if (!leading && buttons.length === 0 && !hasMenu) return null;
 
+  const draw = ({ id, label, onClick, enabled, outward, hint }: WorkItemAction) => (
+    <Button
+      key={id}
+      size={size}
+      variant={id === primary ? (outward ? 'go' : 'accent') : 'outline'}
+      className="h-auto min-h-7 max-w-full py-1 text-left leading-snug wrap-anywhere whitespace-normal"
+      title={hint}
+      disabled={enabled === false}
+      // After the first click of a double click another action may stand in this place.
+      onClick={({ detail }) => detail < 2 && onClick()}
+    >
+      {label}
+    </Button>
+  );
   return (
     <div className="flex flex-wrap items-center gap-2">
       {leading}
-      {buttons.map(({ id, label, onClick, enabled, outward, hint }) => (
-        <Button
-          key={id}
-          size={size}
-          variant={id === primary ? (outward ? 'go' : 'accent') : 'outline'}
-          className="h-auto min-h-7 max-w-full py-1 text-left leading-snug wrap-anywhere whitespace-normal"
-          title={hint}
-          disabled={enabled === false}
-          // After the first click of a double click another action may stand in this place.
-          onClick={({ detail }) => detail < 2 && onClick()}
-        >
-          {label}
-        </Button>
-      ))}
+      {buttons.filter(({ role }) => role !== 'late').map(draw)}
       {hasMenu && (
         <Menu
           trigger={
@@ -97,6 +114,7 @@ export function WorkItemActions({
           {menuEntries(teachItems)}
         </Menu>
       )}
+      {buttons.filter(({ role }) => role === 'late').map(draw)}
     </div>
   );
 }

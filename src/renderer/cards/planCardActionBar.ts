@@ -1,10 +1,13 @@
-const ROLE_ORDER = ['typed', 'generated', 'exit'] as const;
+const ROLE_ORDER = ['typed', 'generated', 'exit', 'late'] as const;
 /** The primary button included. */
 const MAX_VISIBLE_ACTIONS = 3;
 
 export interface CardActionCandidate {
   id: string;
-  /** `typed`: the screen knows it. `generated`: the room proposed it. `exit`: it closes the card. */
+  /**
+   * `typed`: the screen knows it. `generated`: the room proposed it. `exit`: it closes the card. `late`: the room
+   * proposed it while the owner may have been reaching for the exit, so it takes neither its place nor the lead.
+   */
   role: (typeof ROLE_ORDER)[number];
   primary?: boolean;
   enabled?: boolean;
@@ -26,7 +29,9 @@ export function planCardActionBar(
   const usable = ordered.filter(({ enabled }) => enabled !== false);
   const lead = primaryTaken
     ? undefined
-    : (usable.find(preferred) ?? usable.find(({ role }) => role !== 'typed') ?? ordered.find(preferred));
+    : (usable.find(preferred) ??
+      usable.find(({ role }) => role === 'generated' || role === 'exit') ??
+      ordered.find(preferred));
   const free = Math.max(0, MAX_VISIBLE_ACTIONS - taken - (lead ? 1 : 0));
   const rest = ordered.filter((action) => action !== lead).map(({ id }) => id);
   return { primary: lead?.id ?? null, secondary: rest.slice(0, free), overflow: rest.slice(free) };

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { MAX_IMPORT_BYTES } from '#main/files/limits.ts';
 import { formatSize, isTextExtractable, pickAttachment } from '#main/lib/mail/attachments.ts';
 import type { Attachment } from '#main/lib/mail/extractMessage.ts';
 import { readFileText, withCutNote } from '../google-workspace/readableText.ts';
@@ -16,6 +17,10 @@ export async function textOfFile(
   charset?: string,
 ): Promise<string> {
   if (!isTextExtractable(file)) throw new Error(`"${file.filename}" (${file.mimeType}) has no text to read.`);
+  if (file.size > MAX_IMPORT_BYTES) {
+    const [size, most] = [file.size, MAX_IMPORT_BYTES].map(formatSize);
+    throw new Error(`"${file.filename}" is too large to read (${size}, at most ${most}).`);
+  }
   return readFileText(file, await fetchBytes(), charset);
 }
 

@@ -39,11 +39,15 @@ const offer = {
 const forwarded = { id: 'f2', name: 'Re: offer.pdf', contentType: null, size: 900, isInline: false };
 const linked = { id: 'f3', name: 'plans.docx', contentType: null, size: 100, isInline: false };
 const photo = { id: 'f4', name: 'roof.jpg', contentType: 'image/jpeg', size: 5000, isInline: true };
+const plans = { id: 'f5', name: 'plans.pdf', contentType: 'application/pdf', size: 140_000_000 };
+const renamed = { id: 'f6', name: 'bill 12.pdf', contentType: 'application/pdf', size: 30 };
 const listedFiles = [
   { '@odata.type': `${OF_GRAPH}fileAttachment`, ...offer },
   { '@odata.type': `${OF_GRAPH}itemAttachment`, ...forwarded },
   { '@odata.type': `${OF_GRAPH}referenceAttachment`, ...linked },
   { '@odata.type': `${OF_GRAPH}fileAttachment`, ...photo },
+  { '@odata.type': `${OF_GRAPH}fileAttachment`, ...plans },
+  { '@odata.type': `${OF_GRAPH}fileAttachment`, ...renamed },
 ];
 /** What hangs on a message: the content comes only with each one, and an item only when it is asked for. */
 function answerFiles(id: string, { $select, $expand }: Record<string, string>): ApiAnswer | undefined {
@@ -52,6 +56,7 @@ function answerFiles(id: string, { $select, $expand }: Record<string, string>): 
   if (file?.id === 'f1') {
     return { body: { ...file, contentBytes: Buffer.from(plainPdf([['Total 420 EUR']])).toString('base64') } };
   }
+  if (file?.id === 'f6') return { body: { ...file, contentBytes: btoa('<html>Sign in first</html>') } };
   const item = {
     '@odata.type': `${OF_GRAPH}message`,
     subject: 'Offer',
@@ -234,6 +239,8 @@ test.each([
   ['Re: offer.pdf', /: anna@berg\.example\nSubject: Offer\nDate: 2026-01-05T08:00:00Z\n\nIt is 420 EUR$/],
   ['plans.docx', /link to a file/],
   ['roof.jpg', /no text to read/],
+  ['plans.pdf', /too large to read \(133\.5 MB, at most 50\.0 MB\)/],
+  ['bill 12.pdf', /damaged or not what its name says/],
   ['bill.pdf', /no attachment "bill\.pdf"\. It has "offer\.pdf", /],
 ])('what an attachment is decides how "%s" is read', async (filename, answer) => {
   const { text } = await microsoft.call('outlook_read_attachment', { messageId: 'AQ==', filename });

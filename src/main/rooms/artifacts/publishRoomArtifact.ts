@@ -1,13 +1,14 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import type { RoomScope } from '#main/contracts/agents.ts';
-import { artifacts, getDb, rfpOpportunities, timestamp } from '#main/db/index.ts';
+import { artifacts, getDb, getSetting, rfpOpportunities, timestamp } from '#main/db/index.ts';
 import { getArtifact, updateArtifact } from '#main/documents/index.ts';
 import { insertDocument, prepareArtifactContent } from '#main/files/index.ts';
 import { conflict } from '#main/lib/index.ts';
 import { saveArtifactVersion } from '#main/tools/index.ts';
 import { markdownOf } from '#shared/documents/index.ts';
 import { contentTimeOf } from '#shared/schemas/artifact.ts';
+import { resetAtKey } from '../definitions/resetRoom.ts';
 import { responsibilityForRun } from '../jobs/jobRows.ts';
 import { writeRoomRunInputs } from '../requests/requestRows.ts';
 import { listMaterials } from '../workspace/materials.ts';
@@ -60,7 +61,11 @@ export function publishRoomArtifact(publication: Publication) {
   const { workspaceId, scope, runId, value, proposalOpportunityId } = publication;
   // A job's key means the same document in each of its runs.
   const madeFor = responsibilityForRun(workspaceId, runId) ?? scope.requestId ?? runId;
-  const artifactId = value.artifactId ?? stableArtifactId(scope.roomId, madeFor, value.publicationKey ?? '');
+  // What was written before the room started over is the owner's: the job no longer knows it, and begins anew.
+  const startedOver = getSetting(workspaceId, resetAtKey(scope.programId)) ?? '';
+  const artifactId =
+    value.artifactId ??
+    stableArtifactId(scope.roomId, `${madeFor}${startedOver}`, value.publicationKey ?? '');
   const created = !value.artifactId && !getArtifact(artifactId);
 
   return getDb().transaction((db) => {

@@ -7,6 +7,7 @@ import { getEntity } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { callAsAgent } from '../cards/replies/replyRoom.fixture.ts';
 import { addCard } from '../cards/store/cards.fixture.ts';
+import { resetProgramRoom } from '../definitions/resetRoom.ts';
 import { addRoom } from '../definitions/room.fixture.ts';
 import { askRoom, requestReaches, useRoomRuns } from '../requests/roomRuns.fixture.ts';
 import { publishRoomArtifactTool } from './publishRoomArtifactTool.ts';
@@ -68,6 +69,16 @@ it('revises only its own or the targeted document, as it was read, and loses no 
     'unsaved changes',
   );
   expect(readRoomArtifactForRevision(room.workspaceId, room.programId, artifactId).body).toContain('renewed');
+});
+
+it('stays the owner’s when its room starts over, where the same work begins a new one', async () => {
+  const room = addRoom();
+  const publish = publisher(room, 'daily');
+  await publish({});
+  resetProgramRoom(room.workspaceId, room.programId);
+  const after = await publish({ body: `${BRIEF.body}\n\nIt can be renewed.` });
+  expect(after).toMatchObject({ created: true });
+  expect(getDb().select().from(artifacts).all()).toHaveLength(2);
 });
 
 it('is revised by what get_entity shows of it, also once the owner has given it another name', async () => {

@@ -12,6 +12,8 @@ import {
 } from '#main/engine/index.ts';
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
 import { hookExecutor } from '#main/engine/triggers/hooks/HookExecutor.ts';
+import { releaseEndedHolds } from '#main/lib/index.ts';
+import { updateAgent } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { localDate } from '#shared/localDate.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -34,6 +36,7 @@ import { jobClaims } from './claims.ts';
 import { roomJobRecord } from './jobRecord.ts';
 import { listJobRows } from './jobRows.ts';
 import { addRoomWithJobs, HEALTH_CHECK, HOURLY } from './jobs.fixture.ts';
+import { keepRoomsGoing } from './keepRoomsGoing.ts';
 import { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
 import { BUILTIN_WORK_TOOLS } from './jobTools.ts';
 import { pauseRoom } from './pauseRoom.ts';
@@ -300,6 +303,24 @@ it('shows a schedule that failures have stopped, and switches it on again on res
     blockedReason: null,
     nextEligibleAt: at(12).toISOString(),
   });
+});
+
+it('says that the teammate is inactive, and makes up for it once they are back', async () => {
+  onTestFinished(keepRoomsGoing());
+  const { jobs } = activeRoom({ cadence: HOURLY });
+  updateAgent({ id: 'penny', status: 'inactive' });
+  for (const hour of [9, 10]) await turnClockTo(at(hour));
+  expect(claims()).toEqual([]);
+  expect(jobs()[0]).toMatchObject({
+    status: 'active',
+    held: { reason: expect.stringMatching(/^Penny is inactive/) },
+  });
+
+  updateAgent({ id: 'penny', status: 'active' });
+  models.reply('Nothing is open.');
+  releaseEndedHolds();
+  await claimsReach('completed');
+  expect(jobs()[0]?.held).toBeNull();
 });
 
 it('shows a cancelled run as cancelled, and gives the next one to the teammate who took the job over', async () => {

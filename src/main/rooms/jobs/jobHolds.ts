@@ -2,15 +2,17 @@
 import { eq } from 'drizzle-orm';
 import { dispatchPlaybookRun } from '#main/engine/index.ts';
 import { getDb, programRoomResponsibilities as jobs } from '#main/db/index.ts';
-import { holdOf, holdWork, releaseWork, type NewHold, type Work } from '#main/lib/index.ts';
+import { holdOf, holdWork, knowHoldCause, releaseWork, type NewHold, type Work } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { accountCause } from '../setup/accounts.ts';
 import { blocksSetup, getProgramRoomSetupReadiness } from '../setup/readiness.ts';
+import { getAgent } from '#main/runtime/index.ts';
 import { listMaterials } from '../workspace/materials.ts';
 import { listJobRows, type JobRow } from './jobRows.ts';
 
 const log = createLogger('room-jobs');
 
+const jobRow = (id: string): JobRow | undefined => getDb().select().from(jobs).where(eq(jobs.id, id)).get();
 const workOf = (jobId: string): Work => ({ kind: 'room_job', workId: jobId });
 
 export const holdJob = ({ id, workspaceId, roomId }: JobRow, cause: NewHold): void =>
@@ -21,6 +23,11 @@ export const freeJob = (jobId: string): void => releaseWork(workOf(jobId));
 /** What the job itself needs and does not have. Whatever else the room lacks does not hold it up. */
 export function causeAgainstJob(job: JobRow): NewHold | undefined {
   const { workspaceId, programId, setupId, setupRevision, responsibilityKey: jobKey } = job;
+  const agent = getAgent(job.accountableAgentId, workspaceId);
+  if (agent?.status === 'inactive') {
+    const reason = `${agent.name} is inactive. Make ${agent.name} active again, or hand the job over.`;
+    return { cause: 'missing', reason };
+  }
   const { items } = getProgramRoomSetupReadiness({
     workspaceId,
     setupId,
@@ -39,9 +46,16 @@ export function causeAgainstJob(job: JobRow): NewHold | undefined {
   );
 }
 
+/** Once the owner has given the job what it lacked, wherever that was. */
+export const knowWhatJobsLack = (): (() => void) =>
+  knowHoldCause('missing', ({ kind, workId }) => {
+    const job = kind === 'room_job' ? jobRow(workId) : undefined;
+    return job !== undefined && !causeAgainstJob(job);
+  });
+
 /** Makes up once for what the job has missed. */
 export async function resumeHeldJob(jobId: string, since: string): Promise<void> {
-  const job = getDb().select().from(jobs).where(eq(jobs.id, jobId)).get();
+  const job = jobRow(jobId);
   if (job?.status !== 'active') return;
   try {
     await dispatchPlaybookRun(job.playbookId, {

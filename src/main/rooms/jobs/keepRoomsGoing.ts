@@ -1,11 +1,11 @@
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { checkHeldRoom } from './background/schedule.ts';
 import { knowRoomBudget } from './budget/budgetHolds.ts';
-import { resumeHeldJob } from './jobHolds.ts';
+import { knowWhatJobsLack, resumeHeldJob } from './jobHolds.ts';
 
 /** Takes the work of rooms up again when what held it has gone. Answers what stops that. */
 export function keepRoomsGoing(): () => void {
-  const forget = knowRoomBudget();
+  const forget = [knowRoomBudget(), knowWhatJobsLack()];
   const goOn = ({ kind, workId, since }: DomainEvent<'work.released'>) => {
     if (kind === 'room_checks') checkHeldRoom(workId);
     if (kind === 'room_job') void resumeHeldJob(workId, since);
@@ -13,6 +13,6 @@ export function keepRoomsGoing(): () => void {
   eventBus.on('work.released', goOn);
   return () => {
     eventBus.off('work.released', goOn);
-    forget();
+    forget.forEach((each) => each());
   };
 }

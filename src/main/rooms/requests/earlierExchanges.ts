@@ -3,14 +3,15 @@ import { and, desc, eq, inArray, lt } from 'drizzle-orm';
 import { getDb, programRoomRequests as requests } from '#main/db/index.ts';
 import { stemOf } from '#main/knowledge/index.ts';
 import { isStopword } from '#main/lib/index.ts';
-import { betweenTags } from '#shared/rooms/index.ts';
-import { MAX_TURNS } from './history.ts';
+import { betweenTags, type ProgramRoomExecutionScope } from '#shared/rooms/index.ts';
+import { startOfRoomHistory } from './history.ts';
 import { readRequests, requestOfRun, type RequestRow } from './requestRows.ts';
 import { roomRunOutputText } from './servedRequest.ts';
 
 const SEARCHED = 500;
 const MOST = 3;
 const MAX_CHARS = 400;
+const MAX_FIRST_CHARS = 200;
 /** Of all that the message asks about. */
 const LEAST_SHARE = 0.6;
 
@@ -21,23 +22,24 @@ const stemsOf = (text: string): Set<string> =>
     ),
   );
 
-function findEarlier({ roomId, acceptanceSequence, objective }: RequestRow): string[] {
-  const asked = stemsOf(objective);
+/** The owner's messages of a time that the run's history does not reach. */
+const messagesBefore = (start: string, { roomId }: RequestRow) =>
+  and(
+    eq(requests.roomId, roomId),
+    lt(requests.acceptedAt, start),
+    eq(requests.requesterKind, 'local_user'),
+    eq(requests.kind, 'conversation'),
+  );
+
+function findEarlier(start: string, request: RequestRow): string[] {
+  const asked = stemsOf(request.objective);
   if (asked.size < 2) return [];
   const earlier = getDb()
     .select({ id: requests.id, said: requests.objective })
     .from(requests)
-    .where(
-      and(
-        eq(requests.roomId, roomId),
-        lt(requests.acceptanceSequence, acceptanceSequence),
-        eq(requests.requesterKind, 'local_user'),
-        eq(requests.kind, 'conversation'),
-      ),
-    )
+    .where(messagesBefore(start, request))
     .orderBy(desc(requests.acceptanceSequence))
     .limit(SEARCHED)
-    .offset(MAX_TURNS)
     .all()
     .map(({ id, said }) => ({ id, shared: stemsOf(said).intersection(asked) }));
   // The rarer the more. What was never said counts half: another word may stand for it, or the matter is a new one.
@@ -57,16 +59,37 @@ function findEarlier({ roomId, acceptanceSequence, objective }: RequestRow): str
     .map(({ id }) => id);
 }
 
-export function earlierExchanges(workspaceId: string, runId: string): string | undefined {
+const dayOf = (at: string): string => new Date(at).toLocaleDateString('en-US', { dateStyle: 'full' });
+
+export function earlierExchanges(
+  workspaceId: string,
+  runId: string,
+  { sessionId }: Pick<ProgramRoomExecutionScope, 'sessionId'>,
+): string | undefined {
   const request = requestOfRun(workspaceId, runId);
-  const ids = request ? findEarlier(request) : [];
-  if (ids.length === 0) return undefined;
-  const exchanges = readRequests(inArray(requests.id, ids)).map(
-    ({ request: { acceptedAt, objective }, run }) =>
-      [
-        `${new Date(acceptedAt).toLocaleDateString('en-US', { dateStyle: 'full' })}. The owner: ${objective.slice(0, MAX_CHARS)}`,
-        `Reply: ${roomRunOutputText(run.outputs)?.slice(0, MAX_CHARS) ?? '(none)'}`,
-      ].join('\n'),
+  if (!request) return undefined;
+  const start = startOfRoomHistory(sessionId, request);
+  const first = getDb()
+    .select()
+    .from(requests)
+    .where(messagesBefore(start, request))
+    .orderBy(requests.acceptanceSequence)
+    .limit(1)
+    .get();
+  if (!first) return undefined;
+  const ids = findEarlier(start, request);
+  const found = ids.length > 0 ? readRequests(inArray(requests.id, ids)) : [];
+  const exchanges = found.map(({ request: { acceptedAt, objective }, run }) =>
+    [
+      `${dayOf(acceptedAt)}. The owner: ${objective.slice(0, MAX_CHARS)}`,
+      `Reply: ${roomRunOutputText(run.outputs)?.slice(0, MAX_CHARS) ?? '(none)'}`,
+    ].join('\n'),
   );
-  return `## Earlier in this room\nWhat was said of this long ago, the newest first. It may be out of date.\n${betweenTags('earlier', exchanges.join('\n\n'))}`;
+  // Else the first turn that the model sees would pass for the beginning.
+  const beginning = `${dayOf(first.acceptedAt)}, the owner's first message: ${first.objective.slice(0, MAX_FIRST_CHARS)}`;
+  return [
+    '## Earlier in this room',
+    `You see only the latest part of this conversation. Here is how it began${found.length > 0 ? ', and what was said of this matter, the newest first' : ''}. It may be out of date.`,
+    betweenTags('earlier', [beginning, ...exchanges].join('\n\n')),
+  ].join('\n');
 }

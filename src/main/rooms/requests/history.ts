@@ -34,7 +34,7 @@ import {
 import { requestState, roomRunOutputText } from './servedRequest.ts';
 
 /** Every run stores its history and every model call pays for it. */
-export const MAX_TURNS = 12;
+const MAX_TURNS = 12;
 const MAX_HISTORY_CHARS = 24_000;
 const MAX_TEXT_CHARS = 6000;
 /** Only the latest turns keep their tool work, and those of the interview, which asks with it; and only short work. */
@@ -109,8 +109,13 @@ function turnOf({ request, run }: RequestWithRun, now: string, withTools: boolea
   ];
 }
 
-/** The latest turns that were accepted before the request, whole and oldest first. Background checks are none. */
-function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMessage[] {
+interface Turn {
+  at: string;
+  messages: LlmMessage[];
+}
+
+/** The latest turns that were accepted before the request, whole and newest first. Background checks are none. */
+function latestTurns(sessionId: string, current: RequestRow): Turn[] {
   const earlier = readRequests(
     and(
       eq(requests.roomId, current.roomId),
@@ -141,11 +146,19 @@ function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMes
     ),
   ].toSorted((a, b) => b.at.localeCompare(a.at));
 
-  const history: LlmMessage[] = [];
-  for (const { messages } of turns.slice(0, MAX_TURNS)) {
-    if (sizeOf(history) + sizeOf(messages) > MAX_HISTORY_CHARS) break;
-    history.unshift(...messages);
-  }
+  let size = 0;
+  const tooLong = turns.findIndex(({ messages }) => (size += sizeOf(messages)) > MAX_HISTORY_CHARS);
+  return turns.slice(0, tooLong === -1 ? MAX_TURNS : Math.min(tooLong, MAX_TURNS));
+}
+
+/** What was said before then, the request's run does not see; nothing when it sees no turn at all. */
+export const startOfRoomHistory = (sessionId: string, current: RequestRow): string =>
+  latestTurns(sessionId, current).at(-1)?.at ?? current.acceptedAt;
+
+function buildProgramRoomHistory(sessionId: string, current: RequestRow): LlmMessage[] {
+  const history = latestTurns(sessionId, current)
+    .toReversed()
+    .flatMap(({ messages }) => messages);
   // Vendors want a conversation to begin with the user.
   while (history[0]?.role === 'assistant') history.shift();
   return history;

@@ -67,7 +67,7 @@ export function requestBriefing(
   const isMessage = inputs.roomRequestKind === 'conversation' && !inputs.roomBackground;
   return [
     isMessage && CONVERSATION,
-    isMessage && earlierExchanges(workspaceId, runId),
+    isMessage && earlierExchanges(workspaceId, runId, scope),
     ...workBlocks(workspaceId, scope.programId, inputs),
     cardBlock(scope, workspaceId, inputs),
     documentBlock(inputs),

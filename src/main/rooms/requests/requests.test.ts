@@ -315,14 +315,24 @@ describe('the history of a run', () => {
     for (let n = 1; n <= 40; n++) answered(`Order ${n}: vinyl for customer ${n}`, `Noted: $${n}.50`);
     const briefingOf = (message: string) => {
       const { runId } = askRoom(room, message);
-      return earlierExchanges(WORKSPACE, runId) ?? '';
+      return earlierExchanges(WORKSPACE, runId, resolveProgramRoomRequestScope(WORKSPACE, runId)!) ?? '';
     };
     const found = briefingOf('What was the price for customer 7?');
     expect(found).toContain('$7.50');
     expect(found.match(/The owner:/g)).toHaveLength(1);
-    expect(briefingOf('What was the price for customer 99?')).toBe('');
-    expect(briefingOf('Thanks!')).toBe('');
-    expect(briefingOf('Which vinyl is the best for windows?')).toBe('');
+    // The first turn that a run sees is not the room's first.
+    expect(found).toContain("the owner's first message: Order 1: vinyl for customer 1");
+    for (const other of [
+      'What was the price for customer 99?',
+      'Thanks!',
+      'Which vinyl is the best for windows?',
+    ])
+      expect(briefingOf(other)).not.toContain('The owner:');
+
+    // Long replies leave room for a few turns only.
+    answered("Riley's van gets the green stripe", 'Noted.');
+    for (let n = 1; n <= 6; n++) answered(`Write page ${n}`, 'x'.repeat(50_000));
+    expect(briefingOf("Which stripe does Riley's van get?")).toContain('green stripe');
   });
 
   it('says on which day the earlier requests were made', () => {

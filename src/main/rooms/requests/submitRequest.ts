@@ -27,6 +27,7 @@ import { getRoomArtifact } from '../artifacts/roomArtifacts.ts';
 import { answeredReplyPlan } from '../cards/answers/answeredReply.ts';
 import { leadOfCard } from '../cards/store/ownerWork.ts';
 import { getRoomRecord } from '../cards/store/records.ts';
+import { localProgramDefinition } from '../definitions/programs.ts';
 import { resolveProgramRoom } from '../definitions/roomBinding.ts';
 import { validateRoomRecordTarget } from './cardTarget.ts';
 import { captureRoomExecutionSelection } from './executionSelection.ts';
@@ -238,7 +239,9 @@ function storeRequest(
     ...(background && { roomBackground: background }),
     ...(input.followupParentRunId && { roomFollowupParentRunId: input.followupParentRunId }),
   };
-  const [title = ''] = (displayText ?? roomRequestDisplayText(objective)).split('\n', 1);
+  // What a room is told while it is set up is no name for the work.
+  const name = admission.setupEvent && `Setup of ${localProgramDefinition(workspaceId, programId)?.name}`;
+  const [title = ''] = (name ?? displayText ?? roomRequestDisplayText(objective)).split('\n', 1);
   const taskClass = target ? 'card' : kind;
   const { runId } = prepareAdHocQuickRun({
     workspaceId,

@@ -19,6 +19,7 @@ const send: CardActionCandidate = { id: 'send', role: 'typed', primary: true };
 const off = (action: CardActionCandidate) => ({ ...action, enabled: false });
 const made: CardActionCandidate = { id: 'made', role: 'generated' };
 const exit: CardActionCandidate = { id: 'exit', role: 'exit' };
+const late: CardActionCandidate = { id: 'late', role: 'late' };
 
 it.each([
   [[exit, made, send, { ...made, id: 'other' }], {}, ['send', ['made', 'other'], ['exit']]],
@@ -27,6 +28,8 @@ it.each([
   [[off(exit), off(made)], {}, [null, ['made', 'exit'], []]],
   [[send, made, exit], { primaryTaken: true, taken: 1 }, [null, ['send', 'made'], ['exit']]],
   [[send, made], { primaryTaken: true, taken: 5 }, [null, [], ['send', 'made']]],
+  [[late, exit], {}, ['exit', ['late'], []]],
+  [[late, off(exit)], {}, [null, ['exit', 'late'], []]],
 ])('plans a row of buttons (%#)', (candidates, options, [primary, secondary, overflow]) => {
   expect(planCardActionBar(candidates, options)).toEqual({ primary, secondary, overflow });
 });

@@ -66,6 +66,7 @@ export function ProgramStandingLine() {
       Promise.all([
         programs.getCharter.invalidate(key),
         programs.machinery.invalidate(key),
+        programs.indexSummary.invalidate(),
         queryClient.invalidateQueries({ queryKey: [['programs', 'roomBackground']] }),
       ]),
   });

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { getRoomRecord } from '#main/rooms/cards/index.ts';
 import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
+import { importOf } from '#shared/expenses/expense.fixture.ts';
 import type { ExpenseCandidate } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -64,7 +65,10 @@ it('posts purchases that are alike but for their day, and tells what QuickBooks 
   const room = await addAccountingRoom();
   const { workspaceId, programId } = room;
   const days = ['2030-05-06', '2030-05-07', '2030-05-08', '2030-05-09'];
-  for (const transactionDate of days) addExpense(room, { amount: 8, transactionDate });
+  for (const transactionDate of days.slice(1)) addExpense(room, { amount: 8, transactionDate });
+  // One that was approved before, and provably never left.
+  const action = importOf('failed_before_submission');
+  addExpense(room, { amount: 8, transactionDate: days[0]!, action });
   const waiting = prepareReadyExpenses(workspaceId, programId);
   void troubleNextPurchase('saveThenDrop');
   const left = await approveExpenses(

@@ -89,13 +89,35 @@ describe('a check', () => {
     const whole = 'Reviewed all 1 unread email: 1 needs you.';
     expect(said()).toEqual([whole]);
 
-    receive({ from: 'Bo Lind <bo@lind.example>', subject: 'Broken sign' });
+    const broken = receive({ from: 'Bo Lind <bo@lind.example>', subject: 'Broken sign' });
     receive({ subject: 'Verify now', text: 'Confirm your password.' });
     receive({ subject: 'Thanks', text: 'All is well.' });
     await check({ trigger: 'schedule' });
-    markRead(first);
+    for (const mark of [markRead, markUnread]) {
+      mark(first);
+      mark(broken);
+      await check({ trigger: 'schedule' });
+    }
+    const told = '1 new email needs you:\n• Broken sign';
+    expect(said()).toEqual([whole, told]);
+
+    // The older mail of a conversation returns, and is no news.
+    const again = receive({ from: 'Bo Lind <bo@lind.example>', inReplyTo: broken });
     await check({ trigger: 'schedule' });
-    expect(said()).toEqual([whole, '1 new email needs you:\n• Broken sign']);
+    markRead(again);
+    await check({ trigger: 'schedule' });
+    expect(cardOf(broken)).toMatchObject({ status: 'needs_review' });
+    expect(said()).toEqual([whole, told, expect.stringMatching(/^1 new email needs you:/)]);
+  });
+
+  it('goes on after the one that opening the room has begun', async () => {
+    const mail = receive();
+    const summaries = await Promise.all([check({ trigger: 'open' }), check()]);
+    expect(summaries).toMatchObject([
+      { note: null, counts: { placed_cards: 1 } },
+      { ran: true, note: null },
+    ]);
+    expect(cardOf(mail)).toMatchObject({ status: 'needs_review' });
   });
 
   it('puts all of a first inbox on Work, and drafts nothing for a suspicious mail', async () => {

@@ -137,10 +137,32 @@ async function fillIn(workspaceId: string, { transport, topicsCall, nextCall }: 
   };
 }
 
-/** With `reviewMore`, the sync lists the next older unread mail in place of the new. */
-export async function runInboxCycle(
-  input: InboxDeps & { workspaceId: string; trigger: InboxTrigger; reviewMore?: boolean },
-): Promise<ProgramCycleSummary> {
+interface CycleInput extends InboxDeps {
+  workspaceId: string;
+  trigger: InboxTrigger;
+  /** The sync lists the next older unread mail in place of the new. */
+  reviewMore?: boolean;
+}
+
+const underWay = new Map<string, Promise<ProgramCycleSummary>>();
+
+/**
+ * One check after the other: to open the room begins one, and the owner who then presses "Check now" is not to read
+ * that another has the mailbox.
+ */
+export async function runInboxCycle(input: CycleInput): Promise<ProgramCycleSummary> {
+  const { workspaceId } = input;
+  const run = () => runCycle(input);
+  const cycle = underWay.get(workspaceId)?.then(run, run) ?? run();
+  underWay.set(workspaceId, cycle);
+  try {
+    return await cycle;
+  } finally {
+    if (underWay.get(workspaceId) === cycle) underWay.delete(workspaceId);
+  }
+}
+
+async function runCycle(input: CycleInput): Promise<ProgramCycleSummary> {
   const { workspaceId, trigger, transport = gmailInboxTransport } = input;
   const since = timestamp();
   const before = activeMailbox(workspaceId);

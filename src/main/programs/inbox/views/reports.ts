@@ -18,13 +18,17 @@ function keep({ id, told }: InboxMailbox, ...reports: Omit<InboxReport, 'at'>[])
   updateMailbox(id, { told: all.filter((report) => !old.has(report)) });
 }
 
-/** A mail that may be a fraud waits on Work, and is not announced. */
-function newsSince(workspaceId: string, since: string): string | undefined {
+/**
+ * What a check that began at `since` has put on Work. A mail that was there before `toldAt` and comes back is no news,
+ * and one that may be a fraud is not announced.
+ */
+function newsSince(workspaceId: string, since: string, toldAt = ''): string | undefined {
   const fresh = inboxWorkPanel(workspaceId).order.filter(
     ({ kind, row }) =>
       kind === 'card' &&
       row.stateReason === 'placed' &&
       row.stateChangedAt >= since &&
+      (row.triagedAt ?? '') > toldAt &&
       !(row.triage && isSuspicious(row.triage)),
   );
   if (fresh.length === 0) return undefined;
@@ -46,9 +50,7 @@ export function reportInboxCheck(
   if (!mailbox?.firstRunDoneAt) return;
   const isFirstRun = mailbox.firstRunDoneAt >= since;
   if (!isFirstRun && !isReview) {
-    // A check that ran beside this one has told its own.
-    const toldAt = mailbox.told.at(-1)?.at ?? '';
-    const text = newsSince(workspaceId, toldAt > since ? toldAt : since);
+    const text = newsSince(workspaceId, since, mailbox.told.at(-1)?.at);
     if (text) keep(mailbox, { about: 'news', text });
     return;
   }

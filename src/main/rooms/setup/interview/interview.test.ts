@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { timestamp, writeInstalledMap } from '#main/db/index.ts';
+import { getDb, timestamp, workflowRuns, writeInstalledMap } from '#main/db/index.ts';
 import {
   captureStateEntity,
   listOrganizationFacts,
@@ -115,6 +115,7 @@ it('asks, connects, saves what the owner accepts and starts the first review', a
   expect(sent()).toContain('You already asked a question this turn.');
   startRoomSetup(...key);
   expect(listProgramRoomRequests(...key)).toHaveLength(1);
+  expect(getDb().select().from(workflowRuns).all()).toMatchObject([{ taskTitle: 'Setup of Orders' }]);
 
   const answerId = generateId();
   const connection = await turn(

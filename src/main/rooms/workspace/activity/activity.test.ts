@@ -57,6 +57,13 @@ it('follows a room from its set-up to its work, and names the first thing that w
 
   addWorkflow('sweep', 'orders', daily());
   expect(entry()?.state).toBe('watching');
+  setProgramPaused(workspaceId, 'orders', true);
+  expect(entry()).toMatchObject({
+    state: 'idle',
+    nextSchedule: { enabled: false },
+    held: { reason: 'Paused.' },
+  });
+  setProgramPaused(workspaceId, 'orders', false);
   addRun('run', 'sweep', 0, { status: 'step_running', endTime: null });
   const gate = { sessionId, panelType: 'ask_user', props: {}, createdAt: minute(0), updatedAt: minute(0) };
   getDb()

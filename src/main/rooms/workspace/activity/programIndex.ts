@@ -19,6 +19,7 @@ import {
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { RunStatusSchema } from '#shared/schemas/workflowRun.ts';
 import { cardField, cardsOf } from '../../cards/store/records.ts';
+import { isProgramPaused, readProgramCharterRow } from '../../definitions/charterRow.ts';
 import { programModule, registeredProgramModules } from '../../definitions/programModules.ts';
 import { programForRoomSession } from '../../definitions/roomBinding.ts';
 import { getRoomBackground } from '../../jobs/background/view.ts';
@@ -173,8 +174,10 @@ function nextCheckOf(workspaceId: string, programId: string): Schedule['nextSche
   return enabled ? { enabled, nextRunEstimate: nextCheckAt } : null;
 }
 
-/** The longest held first. */
+/** The owner's own pause, or what has been held longest. */
 function heldOf(workspaceId: string, programId: string): ProgramIndexEntry['held'] {
+  const since = readProgramCharterRow(workspaceId, programId)?.pausedAt;
+  if (since) return { reason: 'Paused.', since };
   const { held: checks } = getRoomBackground(workspaceId, programId);
   const jobs = listProgramRoomResponsibilities(workspaceId, programId).map(({ held }) => held);
   const [first] = [checks, ...jobs]
@@ -193,7 +196,10 @@ function entryFor(
   const { id } = program;
   const kind = programIndexKind(program);
   const { lastRun, nextSchedule: ofWork } = guarded(id, () => scheduleWithJobs(workspaceId, program)) ?? {};
-  const nextSchedule = (kind === 'work' && guarded(id, () => nextCheckOf(workspaceId, id))) || ofWork;
+  const held = guarded(id, () => heldOf(workspaceId, id)) ?? null;
+  const planned = (kind === 'work' && guarded(id, () => nextCheckOf(workspaceId, id))) || ofWork;
+  // A paused room does nothing by itself, whatever its plan says.
+  const nextSchedule = isProgramPaused(workspaceId, id) ? { enabled: false, nextRunEstimate: null } : planned;
   const review =
     kind === 'work'
       ? guarded(id, () => recentSessions(workspaceId, id).take(1).toArray()[0]?.session)
@@ -209,7 +215,7 @@ function entryFor(
 
   const hasActivity =
     Boolean(lastRun ?? lastReview ?? room?.hasRequests) || counts.some(({ value }) => value > 0);
-  const atRest = nextSchedule?.enabled ? 'watching' : hasActivity ? 'idle' : 'setup';
+  const atRest = nextSchedule?.enabled ? 'watching' : hasActivity || planned?.enabled ? 'idle' : 'setup';
   return {
     id,
     kind,
@@ -227,7 +233,7 @@ function entryFor(
       : null,
     lastReview,
     counts,
-    held: guarded(id, () => heldOf(workspaceId, id)) ?? null,
+    held,
     needsInput: gates,
     attention: attentionOf(
       gates,

@@ -11,6 +11,7 @@ import {
   programs,
   workflowRuns,
 } from '#main/db/index.ts';
+import { setProgramFlag } from '#main/lib/index.ts';
 import { getAgent } from '#main/runtime/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addAgent, addProgram, addRoom, WORKSPACE } from '../../definitions/room.fixture.ts';
@@ -171,6 +172,8 @@ it('keeps one direct thread for an agent, which can be closed and opened again',
     .insert(chatInputGates)
     .values({ inputId: 'g', sessionId, panelType: 'x', props: {}, ...times })
     .run();
+  expect(listDirectThreads(WORKSPACE)).toMatchObject([{ agentId: 'sam' }]);
+  setProgramFlag(WORKSPACE, 'programs.oneTeammate', false);
   expect(listDirectThreads(WORKSPACE)).toMatchObject([
     { agentId: 'sam', lastAt: at(1), unread: true, needsInput: 1, programs: [], iconKey: null },
     { agentId: 'penny', lastAt: '', unread: false, programs: [{ roomHandle: '#orders' }] },

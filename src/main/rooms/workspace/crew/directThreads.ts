@@ -10,7 +10,7 @@ import {
   setAppSetting,
   timestamp,
 } from '#main/db/index.ts';
-import { ServiceError, type ContextRef } from '#main/lib/index.ts';
+import { getProgramFlag, ServiceError, type ContextRef } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { DIRECT_SESSION_TITLE_PREFIX } from '#shared/schemas/chatSessionTitles.ts';
 import { materialContextRefs } from '../materials.ts';
@@ -93,8 +93,12 @@ function activityOf(agentId: string, session: { id: string; createdAt: string })
   };
 }
 
-/** The threads, the latest first; then the crew members with whom there is none yet. */
+/**
+ * The threads, the latest first; then the crew members with whom there is none yet. Where a room has one teammate, the
+ * owner talks to a crew in its room, which has a place of its own.
+ */
 export function listDirectThreads(workspaceId: string) {
+  const isCrewInRoom = getProgramFlag(workspaceId, 'programs.oneTeammate');
   const colleagues = colleaguesOf(workspaceId);
   const directory = listCrewDirectory(workspaceId);
   const members = directory.flatMap(({ crew }) => crew);
@@ -118,6 +122,7 @@ export function listDirectThreads(workspaceId: string) {
   return [...new Set([...sessions, ...members].flatMap(({ agentId }) => colleagues.get(agentId ?? '') ?? []))]
     .filter(({ id }) => !getAppSetting(closedKey(id)))
     .map(threadOf)
+    .filter(({ programs }) => !isCrewInRoom || programs.length === 0)
     .toSorted((one, other) => other.lastAt.localeCompare(one.lastAt));
 }
 

@@ -214,6 +214,17 @@ const proposal = (more: Partial<CardButton>): CardButton => ({
   ...more,
 });
 
+it('puts a new proposal where the owner is not about to press', async () => {
+  const { button, moveOn } = await openCard({ workType: 'decision' });
+  const leftOf = (name: string) => button(name).element().getBoundingClientRect().left;
+  await expect.element(button('Mark handled')).toBeVisible();
+  const before = leftOf('Mark handled');
+  await moveOn({ proposedActions: [proposal({})] });
+  await expect.element(button('File it')).toBeVisible();
+  expect(leftOf('Mark handled')).toBe(before);
+  expect(leftOf('File it')).toBeGreaterThan(before);
+});
+
 it('shows the tool and arguments of a direct call before it runs', async () => {
   const fastPath = {
     tool: 'gmail_modify_labels',
