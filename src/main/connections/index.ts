@@ -36,6 +36,7 @@ export { mcpBridge } from './bridge/theBridge.ts';
 export { builtinNeedsSignIn, builtinSignInMissing } from './bridge/signIn/builtinSignIn.ts';
 export { resolveOAuthCredentials, type OAuthClient } from './bridge/signIn/oauthClients.ts';
 export { ReauthRequiredError } from './bridge/signIn/reauthRequiredError.ts';
+export { commandExists } from './bridge/transports/assertCommandExists.ts';
 export { parsePackageFromArgs } from './bridge/transports/bundledPackages.ts';
 export { resolveShellPath } from './bridge/transports/shellPath.ts';
 export { buildStdioEnv } from './bridge/transports/stdioEnv.ts';

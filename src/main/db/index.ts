@@ -46,4 +46,4 @@ export {
   readInstalledMap,
   writeInstalledMap,
 } from './settings/installedPacks.ts';
-export { getSetupRoute, isSetupStepResolved, markSetupStep } from './settings/firstRunSteps.ts';
+export { getSetupRoute, hasSkippedSetup, isSetupStepResolved, markSetupStep } from './settings/firstRunSteps.ts';

@@ -1,14 +1,19 @@
 import { mkdirSync } from 'node:fs';
 import { eq } from 'drizzle-orm';
 import {
+  commandExists,
   findTemplate,
   fireBuiltinConnect,
   insertCatalogConnection,
+  resolveShellPath,
   storeConnectionCredential,
 } from '#main/connections/index.ts';
 import { connections, getAppSetting, getDb, setAppSetting } from '#main/db/index.ts';
 import { ownersFolder } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
+
+/** Both start programs, one of which is downloaded first. */
+const mayConnect = () => process.env.TAVRIN_OFFLINE !== '1' && process.env.TAVRIN_AUTO_CONNECT !== '0';
 
 /** Never waits, so two calls make one. What comes of the handshake is told by the row. */
 async function autoConnect(
@@ -16,8 +21,7 @@ async function autoConnect(
   texts: { name: string; description?: string },
   credentials: () => Record<string, string> = () => ({}),
 ): Promise<void> {
-  // Both start programs, one of which is downloaded first.
-  if (process.env.TAVRIN_OFFLINE === '1' || process.env.TAVRIN_AUTO_CONNECT === '0') return;
+  if (!mayConnect()) return;
   const template = findTemplate(integrationId);
   // Once there has been one, its absence is the owner's decision.
   const madeKey = `automaticConnection:${integrationId}`;
@@ -53,4 +57,9 @@ export function autoConnectFilesystem(): Promise<void> {
   });
 }
 
-export const autoConnectFetch = (): Promise<void> => autoConnect('fetch', { name: 'Web Fetch' });
+/** Agents read the web without it, so an owner who lacks its program is not told of a failure on the first day. */
+export async function autoConnectFetch(): Promise<void> {
+  if (!mayConnect()) return;
+  await resolveShellPath();
+  if (await commandExists('uvx')) await autoConnect('fetch', { name: 'Web Fetch' });
+}

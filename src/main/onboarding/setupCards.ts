@@ -8,6 +8,7 @@ import {
   getDb,
   getSetting,
   getSetupRoute,
+  hasSkippedSetup,
   isSetupStepResolved,
   knowledgeEntities as entities,
   knowledgeVaults,
@@ -26,7 +27,6 @@ import {
   type SetupCardStep,
 } from '#shared/feed/index.ts';
 import { RFP_CONTEXT_CONTRACT, substrateTypesFor } from '#shared/knowledge/index.ts';
-import { USE_CASES } from '#shared/onboarding/index.ts';
 import { RFP_PACK_IDS } from '#shared/packs/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { firstRunSnapshot } from './firstRunSnapshot.ts';
@@ -110,45 +110,44 @@ function digestCards(workspaceId: string): DecisionCard[] {
   return packId && confirmedProductsFactExists(workspaceId) ? [cardOf({ step: 'digest', packId })] : [];
 }
 
-function heroCard(workspaceId: string): DecisionCard {
-  const installed = readInstalledMap(workspaceId);
-  const useCases = USE_CASES.filter(({ pack }) => !pack || !installed[pack]).map(({ id }) => id);
-  return cardOf({ step: 'hero', useCases });
-}
-
 const hasBegun = (workspaceId: string): boolean =>
   Object.keys(readInstalledMap(workspaceId)).length > 0 ||
   hasRow(chatSessions, eq(chatSessions.workspaceId, workspaceId)) ||
   hasRow(workflowRuns, eq(workflowRuns.workspaceId, workspaceId));
 
+/** What is still open, in the order in which it is asked. Work that has begun has answered what should be done first. */
+function* openQuestions(workspaceId: string, asksAboutBids: boolean): Generator<DecisionCard> {
+  const isOpen = (step: SetupCardStep) => !isSetupStepResolved(workspaceId, step);
+  if (isOpen('model_key') && !canReachModels()) yield cardOf({ step: 'model_key' });
+  if (isOpen('hero') && !hasBegun(workspaceId)) yield cardOf({ step: 'hero' });
+  const candidates = isOpen('confirm_facts') ? candidateFacts(workspaceId) : [];
+  if (candidates.length > 0) yield cardOf({ step: 'confirm_facts', candidates });
+  if (isOpen('role') && !getUserProfile(workspaceId)?.role) yield cardOf({ step: 'role' });
+  if (asksAboutBids) {
+    for (const step of ['certifications', 'deal_band', 'geography_runway'] as const)
+      if (isOpen(step)) yield cardOf({ step });
+    if (!getProgramFlag(workspaceId, 'programs.guidedFirstRun') && isOpen('digest'))
+      yield* digestCards(workspaceId);
+  }
+  if (isOpen('connect_email') && !emailConnectionExists()) yield cardOf({ step: 'connect_email' });
+  if (isOpen('import_notes') && !hasRow(knowledgeVaults, eq(knowledgeVaults.workspaceId, workspaceId)))
+    yield cardOf({ step: 'import_notes' });
+  if (getAppSetting(pageTourSettingKey('home')) === null) yield cardOf({ step: 'tour' });
+}
+
+/** One question at a time, and beside it how the first search goes. */
 export function buildSetupCards(workspaceId: string): DecisionCard[] {
   if (!getOnboardingFlag(workspaceId, 'onboarding.fastStart')) return [];
   // The wizard has asked all of this, in the days when it came first.
   if (getSetting(workspaceId, 'onboardingComplete') === 'true') return [];
-  const isOpen = (step: SetupCardStep) => !isSetupStepResolved(workspaceId, step);
+  if (hasSkippedSetup(workspaceId)) return [];
   // Where the room holds an interview, it asks these questions itself.
   const asksAboutBids =
     getSetupRoute(workspaceId) === 'rfp' && !getProgramFlag(workspaceId, 'programs.roomSetupInterview');
-  const isGuided = getProgramFlag(workspaceId, 'programs.guidedFirstRun');
-  if (isOpen('model_key') && !canReachModels()) return [cardOf({ step: 'model_key' })];
-  // The owner's first wish comes alone.
-  if (isOpen('hero') && !hasBegun(workspaceId)) return [heroCard(workspaceId)];
-  const cards: DecisionCard[] = [];
-  const ask = (step: SetupCardStep) => cards.push(cardOf({ step }));
-
-  if (isOpen('hero')) cards.push(heroCard(workspaceId));
-  else if (asksAboutBids && isGuided && isOpen('first_run')) cards.push(...firstRunCards(workspaceId));
-  const candidates = isOpen('confirm_facts') ? candidateFacts(workspaceId) : [];
-  if (candidates.length > 0) cards.push(cardOf({ step: 'confirm_facts', candidates }));
-  if (isOpen('role') && !getUserProfile(workspaceId)?.role) ask('role');
-  if (asksAboutBids) {
-    for (const step of ['certifications', 'deal_band', 'geography_runway'] as const)
-      if (isOpen(step)) ask(step);
-    if (!isGuided && isOpen('digest')) cards.push(...digestCards(workspaceId));
-  }
-  if (isOpen('connect_email') && !emailConnectionExists()) ask('connect_email');
-  if (isOpen('import_notes') && !hasRow(knowledgeVaults, eq(knowledgeVaults.workspaceId, workspaceId)))
-    ask('import_notes');
-  if (getAppSetting(pageTourSettingKey('home')) === null) ask('tour');
-  return cards;
+  const followsSearch =
+    asksAboutBids &&
+    getProgramFlag(workspaceId, 'programs.guidedFirstRun') &&
+    !isSetupStepResolved(workspaceId, 'first_run');
+  const [question] = openQuestions(workspaceId, asksAboutBids);
+  return [...(followsSearch ? firstRunCards(workspaceId) : []), ...(question ? [question] : [])];
 }

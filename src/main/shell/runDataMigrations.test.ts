@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { provide } from '#main/contracts/service.ts';
@@ -26,8 +29,15 @@ async function start(): Promise<void> {
 }
 
 it('connects once, whatever comes of it, and what the owner removed stays away', async () => {
+  const programs = mkdtempSync(join(tmpdir(), 'tavrin-programs-'));
   vi.stubEnv('TAVRIN_AUTO_CONNECT', undefined);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  // A shell that does not tell its PATH.
+  vi.stubEnv('SHELL', '/bin/false');
+  vi.stubEnv('PATH', programs);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(programs, { recursive: true });
+  });
   const connect = vi.spyOn(mcpBridge, 'connect').mockReturnValue(new Promise(() => {}));
   onTestFinished(() => connect.mockRestore());
   const names = () =>
@@ -37,12 +47,16 @@ it('connects once, whatever comes of it, and what the owner removed stays away',
       .all()
       .map(({ name }) => name);
 
+  await autoConnectFetch();
+  expect(names()).toEqual([]);
+  writeFileSync(join(programs, 'uvx'), '', { mode: 0o755 });
+
   const locked = provide(keychain, { ...testKeychain(), isEncryptionAvailable: () => false });
   await start();
   locked();
   onTestFinished(provide(keychain, testKeychain()));
   await start();
-  expect(markers()).toEqual(['true', 'true', 'true']);
+  await expect.poll(markers).toEqual(['true', 'true', 'true']);
   expect(names()).toEqual(['Web Fetch']);
 
   // The end of onboarding tries again.

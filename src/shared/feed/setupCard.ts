@@ -39,8 +39,6 @@ export interface SetupCardDetails {
   step: SetupCardStep;
   firstRun?: FirstRunSnapshot;
   candidates?: CandidateFact[];
-  /** What the owner may choose to begin with: none of it is installed yet. */
-  useCases?: string[];
   /** The pack whose morning scan the card offers. */
   packId?: string;
 }

@@ -12,6 +12,8 @@ export interface UseCase {
   dep: Dependency;
   /** The ready-made program that serves it. */
   pack?: string;
+  /** How the owner may begin to ask for it, where no program does. */
+  opening?: string;
 }
 
 // Labels become the mission, which is searched for the packs' keywords: one without a pack must hold none.
@@ -21,12 +23,12 @@ export const USE_CASES: readonly UseCase[] = [
   { id: 'stocks', icon: 'trend', label: 'Stock briefs', desc: 'What you hold, every morning.', dep: 'data', pack: 'stock-watch' },
   { id: 'rfp', icon: 'landmark', label: 'Government contracts', desc: 'Open bids that fit what you sell.', dep: 'data', pack: 'federal-rfp' },
   { id: 'books', icon: 'calculator', label: 'Bookkeeping', desc: 'Plain answers from QuickBooks.', dep: 'data', pack: 'quickbooks-accountant' },
-  { id: 'weekly-brief', icon: 'newspaper', label: 'Weekly briefs', desc: 'What happened, what is next.', dep: 'sources' },
-  { id: 'meetings', icon: 'calendar', label: 'Meeting prep', desc: 'Who is coming and what to ask.', dep: 'calendar' },
-  { id: 'competitors', icon: 'telescope', label: 'Competitor tracking', desc: 'Their news, prices and launches.', dep: 'none' },
-  { id: 'prospects', icon: 'target', label: 'Prospect research', desc: 'Know a company before you call.', dep: 'none' },
-  { id: 'content', icon: 'pen', label: 'Posts and articles', desc: 'First drafts in your own voice.', dep: 'none' },
-  { id: 'procedures', icon: 'checklist', label: 'Team procedures', desc: 'Checklists that others can follow.', dep: 'sources' },
+  { id: 'weekly-brief', icon: 'newspaper', label: 'Weekly briefs', desc: 'What happened, what is next.', dep: 'sources', opening: 'Write a short brief of what happened this week and what is next.' },
+  { id: 'meetings', icon: 'calendar', label: 'Meeting prep', desc: 'Who is coming and what to ask.', dep: 'calendar', opening: 'Prepare me for my next meeting with ' },
+  { id: 'competitors', icon: 'telescope', label: 'Competitor tracking', desc: 'Their news, prices and launches.', dep: 'none', opening: 'Find out what is new at ' },
+  { id: 'prospects', icon: 'target', label: 'Prospect research', desc: 'Know a company before you call.', dep: 'none', opening: 'Tell me what to know before I call ' },
+  { id: 'content', icon: 'pen', label: 'Posts and articles', desc: 'First drafts in your own voice.', dep: 'none', opening: 'Write the first draft of a post about ' },
+  { id: 'procedures', icon: 'checklist', label: 'Team procedures', desc: 'Checklists that others can follow.', dep: 'sources', opening: 'Write a checklist that others can follow for ' },
 ];
 
 // prettier-ignore

@@ -39,6 +39,10 @@ export function markSetupStep(
 
 export const getSetupRoute = (workspaceId: string): FirstRunState['route'] => readState(workspaceId).route;
 
+/** The first question offers a way past all of them. */
+export const hasSkippedSetup = (workspaceId: string): boolean =>
+  readState(workspaceId).skipped.includes('hero');
+
 export function isSetupStepResolved(workspaceId: string, step: string): boolean {
   const { answered, skipped } = readState(workspaceId);
   return answered.includes(step) || skipped.includes(step);

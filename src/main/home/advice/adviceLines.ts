@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { getSetting, upsertSetting } from '#main/db/index.ts';
+import { buildSetupCards } from '#main/onboarding/index.ts';
 import { type AdviceLine, ALL_SET } from '#shared/homepage.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
@@ -65,6 +66,8 @@ export function getAdviceLine(
   now = new Date(),
   { kind }: { kind?: AdviceLine['kind'] | undefined } = {},
 ): AdviceLine | null {
+  // Home's own questions come first, and ask for much of the same.
+  if (kind === 'education' && buildSetupCards(workspaceId).length > 0) return null;
   const state = getAdviceState(workspaceId);
   if (kind && state.pinnedLine?.kind !== kind) delete state.pinnedLine;
   return selectAdviceLine(getRankedActions(workspaceId, kind), state, now);

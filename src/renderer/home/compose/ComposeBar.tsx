@@ -19,6 +19,9 @@ const FIELD_ID = 'home-compose';
 /** For whoever has just made it possible that work begins. */
 export const focusCompose = (): void => document.getElementById(FIELD_ID)?.focus();
 
+/** What stands in the bar, for who helps the owner to begin. */
+export const useComposeText = () => useUnsentText('home');
+
 /** Where a workflow is drafted, with what its words say of when it runs. */
 function buildAddress(goal: string, cadence: Cadence | null): string {
   const query = new URLSearchParams({ goal, start: '1' });
@@ -40,7 +43,7 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
   const handToAgent = useHandToAgent();
   const listId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setText] = useUnsentText('home');
+  const [text, setText] = useComposeText();
   const [mode, setMode] = useState<ComposeMode>('run');
   const message = text.trim();
   const cadence = mode === 'build' ? parseCadence(message) : null;

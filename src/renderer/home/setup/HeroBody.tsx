@@ -5,27 +5,24 @@ import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { countOf } from '#shared/countOf.ts';
-import { findUseCase, USE_CASES } from '#shared/onboarding/index.ts';
+import { USE_CASES, type UseCase } from '#shared/onboarding/index.ts';
 import { MAX_TICKERS, parseTickerList } from '#shared/packs/tickerList.ts';
 import { forgetUnsentFields, useUnsentText } from '#renderer/shell/unsentWork.ts';
-import { Chip, Choices, ExitRow, SaveRow, type SetupBodyProps } from './setupParts.tsx';
-import { CUSTOM, useHeroStarts } from './useHeroStarts.tsx';
+import { focusCompose, useComposeText } from '../compose/ComposeBar.tsx';
+import { Chip, Choices, SaveRow, type SetupBodyProps } from './setupParts.tsx';
+import { useHeroStarts } from './useHeroStarts.tsx';
 
-interface HeroBodyProps extends SetupBodyProps {
-  /** Ids of use cases. */
-  offered: readonly string[];
-}
+const CHOICES: readonly Pick<UseCase, 'id' | 'label' | 'pack' | 'opening'>[] = [
+  ...USE_CASES,
+  { id: 'custom', label: 'Something else' },
+];
 
 /** What a new owner wants done first. One press sets it up and starts it. */
-export function HeroBody({ offered, onResolved, exit }: HeroBodyProps) {
+export function HeroBody({ onResolved, exit }: SetupBodyProps) {
   const workspaceId = useActiveProjectId();
   // Whoever goes off to add a key finds all of it again.
-  const [chosen, setUseCase] = useUnsentText('home:setup:use-case');
-  const choices = [
-    ...USE_CASES.filter(({ id }) => offered.includes(id)),
-    { id: CUSTOM, label: 'Something else' },
-  ];
-  const useCase = choices.some(({ id }) => id === chosen) ? chosen : '';
+  const [useCase, setUseCase] = useUnsentText('home:setup:use-case');
+  const beginWish = useBeginWish();
   const isGuided = api.settings.getGuidedFirstRunEnabled.useQuery().data;
   const setsUpInRoom = api.settings.getRoomSetupInterviewEnabled.useQuery({ workspaceId }).data;
   const isKnown = isGuided !== undefined && setsUpInRoom !== undefined;
@@ -39,30 +36,54 @@ export function HeroBody({ offered, onResolved, exit }: HeroBodyProps) {
     },
   });
   const shared = { starts, exit };
+  const choice = CHOICES.find(({ id }) => id === useCase);
+  const hasInputs = isKnown && choice?.pack !== undefined;
 
   function inputs() {
-    if (!useCase || !isKnown) return <ExitRow>{exit}</ExitRow>;
+    if (choice && !choice.pack) return <Note text="Say it below, as you would to a colleague." />;
+    if (!hasInputs) return null;
     if (useCase === 'rfp')
       return setsUpInRoom ? <RfpRoom {...shared} /> : <RfpInputs {...shared} isGuided={isGuided} />;
     if (useCase === 'inbox') return <Inbox {...shared} setsUpInRoom={setsUpInRoom} />;
     if (useCase === 'stocks') return <Stocks {...shared} />;
-    if (useCase === 'books') return <Books {...shared} />;
-    return <AnyJob key={useCase} {...shared} useCase={useCase} />;
+    return <Books {...shared} />;
   }
 
   return (
     <>
       <Choices label="What Tavrin does first" labelHidden>
-        {choices.map(({ id, label }) => (
-          <Chip key={id} on={id === useCase} disabled={starts.isBusy} onClick={() => setUseCase(id)}>
+        {CHOICES.map(({ id, label, pack, opening }) => (
+          <Chip
+            key={id}
+            on={id === useCase}
+            disabled={starts.isBusy}
+            onClick={() => {
+              setUseCase(id);
+              if (!pack) beginWish(opening);
+              if (opening) starts.keepPriority(id);
+            }}
+          >
             {label}
           </Chip>
         ))}
+        {!hasInputs && exit}
       </Choices>
       {inputs()}
       {starts.dialog}
     </>
   );
+}
+
+const OPENINGS = new Set(USE_CASES.map(({ opening }) => opening));
+
+/** For what no program does, the owner goes on in the bar below, where all work begins. */
+function useBeginWish(): (opening?: string) => void {
+  const [, setText] = useComposeText();
+  return (opening = '') => {
+    // The owner's own words stay.
+    setText((text) => (text.trim() === '' || OPENINGS.has(text) ? opening : text));
+    requestAnimationFrame(focusCompose);
+  };
 }
 
 interface InputsProps extends Pick<SetupBodyProps, 'exit'> {
@@ -185,29 +206,6 @@ function Stocks({ starts, exit }: InputsProps) {
         isReady={typed.trim() !== '' && !problem}
         isSaving={starts.isBusy}
         onSave={() => starts.startStocks(typed)}
-        exit={exit}
-      />
-    </>
-  );
-}
-
-function AnyJob({ starts, exit, useCase }: InputsProps & { useCase: string }) {
-  const [intent, setIntent] = useUnsentText(`home:setup:${useCase}`);
-  return (
-    <>
-      <Field label="What should get done?" hint={findUseCase(useCase)?.desc}>
-        <TextArea
-          rows={2}
-          value={intent}
-          placeholder="Say it as you would to a colleague"
-          onChange={({ target }) => setIntent(target.value)}
-        />
-      </Field>
-      <SaveRow
-        label="Start"
-        isReady={intent.trim() !== ''}
-        isSaving={starts.isBusy}
-        onSave={() => starts.startGeneric(intent)}
         exit={exit}
       />
     </>

@@ -14,14 +14,14 @@ export const SetupCardBody = ({ setup, ...body }: SetupBodyProps & { setup: Setu
 );
 
 function bodyOf(
-  { step, candidates = [], firstRun, packId, useCases = [] }: SetupCardDetails,
+  { step, candidates = [], firstRun, packId }: SetupCardDetails,
   body: SetupBodyProps,
 ): ReactNode {
   switch (step) {
     case 'model_key':
       return <ModelKeyBody {...body} />;
     case 'hero':
-      return <HeroBody {...body} offered={useCases} />;
+      return <HeroBody {...body} />;
     case 'confirm_facts':
       return <ConfirmFactsBody {...body} candidates={candidates} />;
     case 'role':

@@ -12,7 +12,7 @@ import type { FirstRunSnapshot } from '#shared/feed/index.ts';
 import { ROLES, suggestedFor } from '#shared/onboarding/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { RFP_SOURCE_META } from '#shared/rfpSources.ts';
-import { Chip, Choices, ExitRow, type SetupBodyProps } from './setupParts.tsx';
+import { Chip, Choices, type SetupBodyProps } from './setupParts.tsx';
 import { useAnswer } from './useAnswer.ts';
 
 export function RoleBody({ onResolved, exit }: SetupBodyProps) {
@@ -28,27 +28,25 @@ export function RoleBody({ onResolved, exit }: SetupBodyProps) {
     save.mutate({ workspaceId, role, priorities: [...new Set([...priorities, ...suggestedFor(role)])] });
   };
   return (
-    <>
-      <Choices label="Roles" labelHidden>
-        {ROLES.map(({ id, label }) => (
-          <Chip
-            key={id}
-            on={save.variables?.role === id && !save.isError}
-            // The stored priorities are only added to, so they have to be known.
-            disabled={!profile.isFetchedAfterMount || profile.isError || save.isPending || answer.isPending}
-            onClick={() => choose(id)}
-          >
-            {label}
-          </Chip>
-        ))}
-        {profile.isError && (
-          <Button size="sm" title={profile.error.message} onClick={() => void profile.refetch()}>
-            Try again
-          </Button>
-        )}
-      </Choices>
-      <ExitRow>{exit}</ExitRow>
-    </>
+    <Choices label="Roles" labelHidden>
+      {ROLES.map(({ id, label }) => (
+        <Chip
+          key={id}
+          on={save.variables?.role === id && !save.isError}
+          // The stored priorities are only added to, so they have to be known.
+          disabled={!profile.isFetchedAfterMount || profile.isError || save.isPending || answer.isPending}
+          onClick={() => choose(id)}
+        >
+          {label}
+        </Chip>
+      ))}
+      {profile.isError && (
+        <Button size="sm" title={profile.error.message} onClick={() => void profile.refetch()}>
+          Try again
+        </Button>
+      )}
+      {exit}
+    </Choices>
   );
 }
 
@@ -100,7 +98,7 @@ export function DigestBody({ packId, onResolved, exit }: SetupBodyProps & { pack
 export function TourBody({ onResolved, exit }: SetupBodyProps) {
   const answer = useAnswer('tour', onResolved);
   return (
-    <div data-tour="offer" className="flex flex-wrap gap-2">
+    <div className="flex flex-wrap gap-2">
       <Button
         size="sm"
         disabled={answer.isPending}

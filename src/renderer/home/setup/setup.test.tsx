@@ -1,8 +1,10 @@
 import { useLocation } from 'react-router';
 import { expect, it } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SetupCardDetails } from '#shared/feed/index.ts';
+import { ComposeBar } from '../compose/ComposeBar.tsx';
 import { productSentenceIssue } from './HeroBody.tsx';
 import { SetupCardBody } from './SetupCardBody.tsx';
 
@@ -15,7 +17,7 @@ const GMAIL = {
   status: 'connected',
   config: { transport: 'builtin', integrationId: 'google-workspace' },
 };
-const READS = /\.(get\w*|list|catalog)$|recordDecision|startFirstSourceReview/;
+const READS = /\.(get\w*|list|catalog|waitingCount)$|recordDecision|startFirstSourceReview/;
 
 const Address = () => <output>{useLocation().pathname}</output>;
 
@@ -23,11 +25,8 @@ async function showStep(setup: SetupCardDetails, answers: Answers = {}) {
   let resolved = 0;
   const { screen, main } = await renderInWindow(
     <>
-      <SetupCardBody
-        setup={{ useCases: ['inbox', 'stocks', 'rfp', 'books'], ...setup }}
-        onResolved={() => (resolved += 1)}
-        exit="Skip"
-      />
+      <SetupCardBody setup={setup} onResolved={() => (resolved += 1)} exit="Skip" />
+      <ComposeBar />
       <Address />
     </>,
     {
@@ -263,26 +262,22 @@ it('takes the key of an AI provider where it asks for it', async () => {
   expect(sent('settings.tryApiKey').at(-1)).toEqual({ provider: 'google', key: 'AIzaHalf' });
 });
 
-it('still holds what was typed when the owner comes back from adding a key', async () => {
-  const before = await showStep(
-    { step: 'hero' },
-    { 'settings.getApiKeyStatus': () => ({ anthropic: false }) },
-  );
-  await before.press('Something else');
-  await before.screen.getByRole('textbox').fill('Chase the late invoices');
-  await before.press('Start');
-  await expect.element(before.screen.getByText('Add an AI key to get started')).toBeVisible();
-  await before.press('Cancel');
-  await before.screen.unmount();
-
-  const after = await showStep({ step: 'hero' });
-  await expect.element(after.screen.getByRole('textbox')).toHaveValue('Chase the late invoices');
-  await after.press('Start');
-  await after.isResolved();
-  await after.screen.unmount();
-  const next = await showStep({ step: 'hero' });
-  await next.press('Something else');
-  await expect.element(next.screen.getByRole('textbox')).toHaveValue('');
+it('has the owner go on in the bar where all work begins, and keeps the words that stand there', async () => {
+  const { screen, press, sent } = await showStep({ step: 'hero' });
+  const bar = screen.getByRole('textbox', { name: 'What should get done?' });
+  await press('Competitor tracking');
+  await expect.element(bar).toHaveFocus();
+  await userEvent.keyboard('Northsign');
+  await expect.element(bar).toHaveValue('Find out what is new at Northsign');
+  expect(sent('onboarding.profile.upsert')).toMatchObject([{ priorities: ['competitors'] }]);
+  await press('Something else');
+  await expect.element(bar).toHaveFocus();
+  await expect.element(bar).toHaveValue('Find out what is new at Northsign');
+  await bar.fill('');
+  await press('Meeting prep');
+  await press('Something else');
+  await expect.element(bar).toHaveValue('');
+  expect(accessibilityFindings(document.body)).toEqual([]);
 });
 
 it('keeps Home open while a start fails', async () => {

@@ -52,6 +52,3 @@ export const SaveRow = ({ label = 'Save', isSaving, isReady, onSave, exit }: Sav
     {exit}
   </div>
 );
-
-/** Where nothing stands before the way past, its words stand in line with the text above. */
-export const ExitRow = ({ children }: { children: ReactNode }) => <div className="-ml-2.5">{children}</div>;

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { useHandToAgent, useModelGuard } from '#renderer/chat/keys/useHandToAgent.ts';
+import { useModelGuard } from '#renderer/chat/keys/useHandToAgent.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { findUseCase } from '#shared/onboarding/index.ts';
@@ -15,7 +15,6 @@ const STOCK_PACK_ID = findUseCase('stocks')?.pack ?? '';
 const STOCKS_ROUTE = `/programs/${STOCK_PACK_ID}`;
 const BOOKS_PACK_ID = findUseCase('books')?.pack ?? '';
 const BOOKS_ROUTE = '/programs/quickbooks';
-export const CUSTOM = 'custom';
 
 interface RfpSearch {
   sentence: string;
@@ -40,7 +39,6 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
   const { client } = utils;
   const navigate = useNavigate();
   const whenReady = useModelGuard();
-  const handToAgent = useHandToAgent();
   const answer = useAnswer('hero', onResolved);
   const gmail = useGmailFirstReview();
   /** What has begun costs money, so another try does not begin it anew. */
@@ -51,8 +49,8 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
   const refresh = () => {
     for (const group of [utils.solutionPacks.list, utils.playbooks, utils.programs]) void group.invalidate();
   };
-  const savePriorities = () =>
-    client.onboarding.profile.upsert.mutate({ workspaceId, priorities: [useCase] });
+  const savePriorities = (chosen = useCase) =>
+    client.onboarding.profile.upsert.mutate({ workspaceId, priorities: [chosen] });
 
   /** False when it failed, which the owner has been told. */
   const settle = (route: 'rfp' | 'stocks') =>
@@ -157,11 +155,6 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     await navigate(BOOKS_ROUTE);
   }
 
-  async function startGeneric(intent: string) {
-    if (useCase !== CUSTOM) await savePriorities();
-    handToAgent(intent.trim(), undefined, () => answer.mutate({ route: null }));
-  }
-
   const { mutate, isPending } = useMutation({
     mutationFn: ({ work }: { work: () => Promise<void>; otherwise: string }) => work(),
     onError: ({ message }, { otherwise }) => void toast.error(message || otherwise),
@@ -173,11 +166,12 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     isBusy: isPending,
     dialog: gmail.dialog,
     hasGmail: gmail.alreadyConnected,
+    /** Only what is suggested later lacks it when that fails. */
+    keepPriority: (chosen: string) => void savePriorities(chosen).catch(() => {}),
     startRfp: (search: RfpSearch) => begin('Could not start the scan', () => startRfp(search)),
     openRfpRoom: () => begin('Could not open the RFP room', openRfpRoom),
     startInbox: () => begin('Could not connect Gmail', startInbox),
     startStocks: (tickers: string) => begin('Could not start the stock brief', () => startStocks(tickers)),
     openBooksRoom: () => begin('Could not open the QuickBooks room', openBooksRoom),
-    startGeneric: (intent: string) => begin('Could not start', () => startGeneric(intent)),
   };
 }

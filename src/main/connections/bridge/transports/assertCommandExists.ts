@@ -8,9 +8,13 @@ const HINTS: Readonly<Record<string, string>> = {
   npx: 'Please install Node.js first, from https://nodejs.org/.',
 };
 
-/** Fails with what to install when a server's command is not on the PATH that the server will get. */
+/** Whether it is on the PATH that a server will get. */
+export const commandExists = async (command: string): Promise<boolean> =>
+  (await findCommand(command, buildStdioEnv())) !== null;
+
+/** Fails with what to install when a server's command is missing. */
 export async function assertCommandExists(command: string): Promise<void> {
-  if (await findCommand(command, buildStdioEnv())) return;
+  if (await commandExists(command)) return;
   const hint = HINTS[command] ?? `Please install "${command}" and try again.`;
   throw new Error(`"${command}" is not installed or not on your PATH. ${hint}`);
 }
