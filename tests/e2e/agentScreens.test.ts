@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agents, getDb, upsertSetting } from '#main/db/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
+import { addAgent } from '#main/rooms/definitions/room.fixture.ts';
 import {
   disabledBuiltInTools,
   getAgent,
@@ -49,7 +50,7 @@ const fill = (name: string, text: string) => find(name, 'textbox').fill(text);
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
 const named = (name: string) => listAgents(DEFAULT_WORKSPACE_ID).filter((agent) => agent.name === name);
 
-test('an agent is designed in a conversation, made once, edited, talked to and reported on', async () => {
+test('an agent is designed in a conversation, made once and edited', async () => {
   const { page } = app;
   const payload = { name: 'Odile', role: 'Bookkeeper', restrictions: ['Never promise a discount'] };
   models.reply({ calls: [{ name: 'draft_agent_config', input: payload }] });
@@ -86,7 +87,11 @@ test('an agent is designed in a conversation, made once, edited, talked to and r
     enabledSkills: ['code'],
     linkedKnowledgeDocIds: [],
   });
+});
 
+test('an agent is talked to, reported on, copied and exported', async () => {
+  const { page } = app;
+  const id = addAgent('olga', { enabledSkills: ['code'] });
   models.reply('Two are overdue.');
   await open(`/agents/${id}`);
   await see('Weekly spend');
@@ -97,14 +102,14 @@ test('an agent is designed in a conversation, made once, edited, talked to and r
 
   await open('/settings?section=cost_usage');
   await press('See what each room and agent cost and got done', 'link');
-  await find('Odile', 'link').wait();
+  await find('Olga', 'link').wait();
   await expectAccessible(page);
 
   await open('/agents');
-  await press('Actions for Odile');
+  await press('Actions for Olga');
   await press('Duplicate', 'menuitem');
-  await find('Odile (copy)', 'link').wait();
-  expect(named('Odile (copy)')).toMatchObject([{ enabledSkills: ['code'] }]);
+  await find('Olga (copy)', 'link').wait();
+  expect(named('Olga (copy)')).toMatchObject([{ enabledSkills: ['code'] }]);
 
   await press('New agent', 'link');
   await press('Fill in the form');

@@ -94,7 +94,7 @@ test('the window tells of a run that waits, and of its result', { timeout: 300_0
   await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: false });
   const runId = await start();
   const shown = (text: string) => app.page.waitForSelector(`::-p-text(${text})`, { timeout: 25_000 });
-  await shown('Paint signs waits for you');
+  await shown('Waits for you: Paint signs');
   await answerWith(runId, 'red');
   await shown('The signs will be red.');
 });

@@ -44,7 +44,7 @@ test('a draft is edited on the canvas, and a step that sends is run for real onc
   await page.locator('[data-id="mail"]').click();
   await retype(page, page.locator('#workflow-field-title'), 'Mail the summary');
   await press('Save changes');
-  await see('Saved and recompiled.');
+  await see('Saved. Changed steps need another test.');
   expect(session.step('mail')?.physicalStepSnapshot?.title).toBe('Mail the summary');
 
   await press('Edit connections');
@@ -65,6 +65,6 @@ test('a draft is edited on the canvas, and a step that sends is run for real onc
   await expectAccessible(page);
   expect(gmail.mailbox.sent).toEqual([]);
   await press('Run for real');
-  await see('Live side-effect run');
+  await see('Ran for real');
   expect(gmail.mailbox.sent).toHaveLength(1);
 });

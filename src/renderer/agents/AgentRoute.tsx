@@ -10,6 +10,7 @@ import { AgentEditor } from './editor/AgentEditor.tsx';
 import { RecentRuns } from './editor/RecentRuns.tsx';
 import { Loading, ProfileUnavailable, TextLink } from './parts.tsx';
 import { AgentHeader, AgentProfileView } from './profile/AgentProfileView.tsx';
+import { AgentArmSummaryLine } from './usage/summaryLines.tsx';
 
 // It brings the whole chat with it.
 const NewAgent = lazy(async () => ({ default: (await import('./planning/NewAgent.tsx')).NewAgent }));
@@ -56,7 +57,9 @@ function StoredAgent({ workspaceId, id }: { workspaceId: string; id: string }) {
   if (profiles.data) return <AgentProfileView agent={agent} tab={params.get('tab')} />;
   return (
     <>
-      <AgentHeader agent={agent} />
+      <AgentHeader agent={agent}>
+        <AgentArmSummaryLine workspaceId={workspaceId} agentId={id} />
+      </AgentHeader>
       <AgentEditor agent={agent} />
       <RecentRuns agent={agent} />
     </>

@@ -25,13 +25,13 @@ test('while nothing runs the messages take turns, unless the owner is reading', 
     await vi.waitFor(() => expect(line()).not.toBe(seen.at(-1)));
     seen.push(line());
   }
-  expect(seen).toEqual(['Nothing is under way', 'Cash report finished 2h ago', 'Nothing is under way']);
+  expect(seen).toEqual(['Nothing is under way', 'Finished 2h ago: Cash report', 'Nothing is under way']);
 });
 
 test.each([
   [[], null],
-  [[run({ status: 'running' }), finished], 'Cash report is under way'],
-  [[run({ status: 'awaiting_approval' })], 'Cash report waits for you'],
+  [[run({ status: 'running' }), finished], 'Under way: Cash report'],
+  [[run({ status: 'awaiting_approval' })], 'Waits for you: Cash report'],
   [[run({ status: 'running' }), run({ id: 'r2', status: 'queued' })], '2 tasks are under way'],
   [
     [run({ status: 'awaiting_input' }), run({ id: 'r2', status: 'awaiting_approval' })],

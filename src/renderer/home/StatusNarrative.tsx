@@ -81,7 +81,10 @@ export function StatusNarrative({ runs }: { runs: readonly WatchedRun[] }) {
 
 const isActive = ({ status }: WatchedRun) => ACTIVE_RUN_STATUSES.has(status);
 
-/** What the agents are at, and what they did last. Says nothing in a workspace that has no work yet. */
+/**
+ * What the agents are at, and what they did last. Says nothing in a workspace that has no work yet. Names stand last:
+ * many are whole sentences of the owner's.
+ */
 function useStatusMessages(runs: readonly WatchedRun[]): string[] {
   const now = useMinute();
   const workspaceId = useActiveProjectId();
@@ -92,14 +95,13 @@ function useStatusMessages(runs: readonly WatchedRun[]): string[] {
   const [first, second] = working.length > 0 ? working : active;
   if (first) {
     const name = runNotificationName(first);
-    if (working.length > 0)
-      return [second ? `${working.length} tasks are under way` : `${name} is under way`];
+    if (working.length > 0) return [second ? `${working.length} tasks are under way` : `Under way: ${name}`];
     // Chats and rooms ask as well: the rail counts all of them.
     const count = Math.max(active.length, waiting);
-    return [count > 1 ? `${count} things wait for you` : `${name} waits for you`];
+    return [count > 1 ? `${count} things wait for you` : `Waits for you: ${name}`];
   }
   const last = runs.find(({ status, endTime }) => status === 'completed' && endTime);
   return last?.endTime
-    ? ['Nothing is under way', `${runNotificationName(last)} finished ${formatTimeAgo(last.endTime, now)}`]
+    ? ['Nothing is under way', `Finished ${formatTimeAgo(last.endTime, now)}: ${runNotificationName(last)}`]
     : [];
 }

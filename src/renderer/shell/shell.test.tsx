@@ -1,5 +1,5 @@
-import { useState } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { lazy, useState } from 'react';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { BOUNDARY_ERROR_EVENT, ErrorBoundary } from './ErrorBoundary.tsx';
 import { PageHeader } from './PageHeader.tsx';
@@ -123,4 +123,20 @@ test('a failure while drawing stays where it happened and can be tried again', a
     window.removeEventListener(BOUNDARY_ERROR_EVENT, announced);
     log.mockRestore();
   }
+});
+
+test('trying again reads the page anew where a part of it could not be read', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const Missing = lazy(() => Promise.reject(new Error('Failed to fetch')));
+  const reload = vi.fn();
+  const { screen } = await renderInWindow(
+    <ErrorBoundary reload={reload}>
+      <Missing />
+    </ErrorBoundary>,
+  );
+  await expect.element(screen.getByText('Failed to fetch')).toBeVisible();
+  expect(reload).not.toHaveBeenCalled();
+  await screen.getByRole('button', { name: 'Try again' }).click();
+  await expect.poll(() => reload.mock.calls).toHaveLength(1);
 });

@@ -2,6 +2,7 @@ import { CircleCheck, Info, OctagonAlert, TriangleAlert } from 'lucide-react';
 import { useEffect, type MouseEvent } from 'react';
 import { Toaster } from 'sonner';
 import { buttonStyles } from './buttonStyles.ts';
+import { cn } from './cn.ts';
 import { Spinner } from './Spinner.tsx';
 
 /** The cursor stays where the owner is writing, and a menu that is opened right after stays open. */
@@ -65,8 +66,9 @@ export function ToastHost({
             content: 'min-w-0 flex-1',
             title: 'font-semibold wrap-anywhere line-clamp-6',
             description: 'text-small text-ink-2! wrap-anywhere line-clamp-6',
-            actionButton: buttonStyles({ size: 'sm' }),
-            cancelButton: buttonStyles({ size: 'sm', variant: 'quiet' }),
+            // In line with the title, which is less high.
+            actionButton: cn(buttonStyles({ size: 'sm' }), '-my-1'),
+            cancelButton: cn(buttonStyles({ size: 'sm', variant: 'quiet' }), '-my-1'),
           },
         }}
       />

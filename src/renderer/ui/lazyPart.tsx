@@ -21,14 +21,15 @@ export function keepLoaded<Loaded>(load: () => Promise<Loaded>): () => Promise<L
  */
 export function lazyPart<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-): ComponentType<Props> {
+): ComponentType<Props> & { load: Load } {
   let loaded: ComponentType<Props> | undefined;
   const loadOnce = async () => ({ default: (loaded ??= await load()) });
   loadAhead(loadOnce);
   const Later = lazy(loadOnce);
-  return function LazyPart(props) {
+  function LazyPart(props: Props) {
     // What is drawn already stays, with its state.
     const [Part] = useState<ComponentType<Props>>(() => loaded ?? Later);
     return <Part {...props} />;
-  };
+  }
+  return Object.assign(LazyPart, { load: loadOnce });
 }

@@ -1,13 +1,12 @@
 import { useQuery, type UseQueryResult } from '@tanstack/react-query';
-import type { ComponentType } from 'react';
 
 /**
  * A part of a screen that loads once the screen is drawn, under a name of its own. Unlike `lazy`, which keeps what stands
  * in for it up for a while, it is there as soon as it has loaded.
  */
-export const usePart = <Props>(
+export const usePart = <Part>(
   name: string,
-  load: () => Promise<ComponentType<Props>>,
+  load: () => Promise<Part>,
   isNeeded = true,
-): UseQueryResult<ComponentType<Props>> =>
+): UseQueryResult<Part> =>
   useQuery({ queryKey: ['part', name], queryFn: load, enabled: isNeeded, staleTime: Infinity });

@@ -39,7 +39,7 @@ export interface HomeSelection<Value> {
   overflow: { groupKey: string; groupLabel: string; groupHref: string; count: number }[];
 }
 
-const { compare } = new Intl.Collator();
+const { compare } = new Intl.Collator(undefined, { numeric: true });
 const leads = ({ critical, standsByScore }: HomeCandidate<unknown>): number =>
   Number(critical && !standsByScore);
 const timeOf = ({ occurredAt }: HomeCandidate<unknown>): number => Date.parse(occurredAt ?? '') || 0;

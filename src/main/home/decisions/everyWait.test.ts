@@ -27,7 +27,7 @@ import { writePolicy } from '#main/rooms/jobs/background/policy.ts';
 import { addReviewingRoom } from '#main/rooms/reviews/review.fixture.ts';
 import { createRoomSetupItem } from '#main/rooms/setup/interview/items.ts';
 import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
-import { validateDecisionCardActions } from '#shared/feed/index.ts';
+import { rankFor, validateDecisionCardActions } from '#shared/feed/index.ts';
 import { isAgentWaiting } from '#shared/home/index.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { formatDecisionCommandRef, getDecisionCommand } from '#shared/rooms/index.ts';
@@ -270,7 +270,12 @@ it.each<[string, () => unknown, object]>([
       const rows = Array.from({ length: 50 }, (_row, n) => ({ ...news, id: `${n}`, itemKey: `${n}` }));
       getDb().insert(feedItems).values(rows).run();
     },
-    { title: '1 card waits for you in Orders', href: '/programs/orders?wall=queue' },
+    {
+      title: '1 card waits for you in Orders',
+      href: '/programs/orders?wall=queue',
+      // After a run that has stopped only now.
+      rank: expect.toSatisfy((rank: number) => rank > rankFor({ blocking: true, ageMs: 0 }, 0)),
+    },
   ],
   [
     'an agent’s work to review',

@@ -38,9 +38,13 @@ interface Question {
   href: string;
   since: string;
   programId?: string;
+  priority?: 'high' | 'low';
 }
 
-function cardOf({ key, since, label, href, meta, what, ...card }: Question, now: number): DecisionCard {
+function cardOf(
+  { key, since, label, href, meta, what, priority = 'high', ...card }: Question,
+  now: number,
+): DecisionCard {
   const ageMs = Math.max(now - Date.parse(since), 0);
   return {
     ...card,
@@ -56,7 +60,7 @@ function cardOf({ key, since, label, href, meta, what, ...card }: Question, now:
     actions: [{ id: 'open', label, tone: 'primary', resolves: { via: 'navigate', href } }],
     priority: null,
     href,
-    rank: rankFor({ blocking: true, priority: 'high', ageMs }, now),
+    rank: rankFor({ blocking: true, priority, ageMs }, now),
     ageMs,
     teammate: null,
   };
@@ -145,6 +149,8 @@ function buriedRoomCards(workspaceId: string, now: number): DecisionCard[] {
         href: `${program.route}?wall=queue`,
         since,
         programId,
+        // However old they are, no work stands still for them as it does for an approval.
+        priority: 'low',
       };
       return cardOf(waiting, now);
     });

@@ -17,7 +17,7 @@ import { setProgramFlag } from '#main/lib/index.ts';
 import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.ts';
 import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { homeRouter } from '#main/router/home.ts';
-import { validateDecisionCardActions } from '#shared/feed/index.ts';
+import { validateDecisionCardActions, type DecisionCard } from '#shared/feed/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 
@@ -89,25 +89,18 @@ const LAST = 'connect_email import_notes tour';
 const BIDS = 'role certifications deal_band geography_runway';
 
 it.each<[string, () => unknown, string, object?]>([
-  ['no model to ask', () => void (key = null), 'model_key'],
-  ['a new workspace', () => addMail(1), 'hero'],
-  [
-    'work that has begun in a room',
-    () => {
-      addMail(1);
-      install('email-triage');
-    },
-    `hero role ${LAST}`,
-    { setup: { useCases: expect.not.arrayContaining(['inbox']) } },
-  ],
+  ['no model to ask', () => void (key = null), `model_key hero role ${LAST}`],
+  ['a new workspace', () => addMail(1), `hero role ${LAST}`],
+  ['work that has begun in a room', () => install('email-triage'), `role ${LAST}`],
+  ['set-up skipped', () => home.answerSetupCard({ workspaceId, step: 'hero', outcome: 'skipped' }), ''],
   ['the fast start off', () => upsertSetting(workspaceId, 'onboarding.fastStart', 'false'), ''],
   [
     'steps skipped or settled elsewhere',
     async () => {
       addMail(0);
       upsertUserProfile({ workspaceId, role: 'Owner' });
-      for (const step of ['hero', 'tour'])
-        await home.answerSetupCard({ workspaceId, step, outcome: 'skipped' });
+      markSetupStep(workspaceId, 'hero', 'answered');
+      await home.answerSetupCard({ workspaceId, step: 'tour', outcome: 'skipped' });
     },
     'import_notes',
   ],
@@ -118,7 +111,7 @@ it.each<[string, () => unknown, string, object?]>([
       addFacts('capability', 'candidate', 'f g h');
       addFacts('product', 'candidate', 'a b c d e');
     },
-    `hero confirm_facts role ${LAST}`,
+    `confirm_facts role ${LAST}`,
     { setup: { candidates: ['e', 'd', 'c', 'b', 'h', 'g'].map((entityId) => ({ entityId })) } },
   ],
   [
@@ -173,16 +166,26 @@ it.each<[string, () => unknown, string, object?]>([
     },
     affirmedAt ? `${BIDS} digest ${LAST}` : `${BIDS} ${LAST}`,
   ]),
-])('asks on Home, and never in a room, what is open with %s', async (_, arrange, steps, oneCard) => {
-  upsertSetting(workspaceId, 'onboarding.fastStart', 'true');
-  deleteAppSetting(pageTourSettingKey('home'));
-  await arrange();
+])(
+  'asks one thing after the other on Home, and nothing in a room, with %s',
+  async (_, arrange, steps, oneCard) => {
+    upsertSetting(workspaceId, 'onboarding.fastStart', 'true');
+    deleteAppSetting(pageTourSettingKey('home'));
+    await arrange();
+    expect(await home.decisionStack({ workspaceId, surface: 'program' })).toEqual({ cards: [] });
 
-  const stack = await home.decisionStack({ workspaceId });
-  const cards = stack.cards.filter(({ kind }) => kind === 'setup');
-  expect(cards.map(({ setup }) => setup?.step).join(' ')).toBe(steps);
-  expect(cards.flatMap((card) => validateDecisionCardActions(card, () => null))).toEqual([]);
-  const told = ({ setup }: (typeof cards)[number]) => setup?.firstRun ?? setup?.candidates;
-  expect(cards.find(told) ?? cards[0] ?? {}).toMatchObject(oneCard ?? {});
-  expect(await home.decisionStack({ workspaceId, surface: 'program' })).toEqual({ cards: [] });
-});
+    const shown = new Map<string, DecisionCard>();
+    for (let question: string | undefined = ''; question !== undefined;) {
+      const stack = await home.decisionStack({ workspaceId });
+      const cards = stack.cards.filter(({ kind }) => kind === 'setup');
+      expect(cards.flatMap((card) => validateDecisionCardActions(card, () => null))).toEqual([]);
+      for (const card of cards) shown.set(card.source.id, card);
+      const questions = cards.map(({ source }) => source.id).filter((step) => step !== 'first_run');
+      expect(questions.length).toBeLessThan(2);
+      [question] = questions;
+      if (question) await home.answerSetupCard({ workspaceId, step: question, outcome: 'answered' });
+    }
+    expect([...shown.keys()].join(' ')).toBe(steps);
+    expect([...shown.values()][0] ?? {}).toMatchObject(oneCard ?? {});
+  },
+);

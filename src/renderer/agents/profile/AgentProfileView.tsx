@@ -21,7 +21,6 @@ import type { Agent } from '../editor/agentForm.ts';
 import { RecentRuns } from '../editor/RecentRuns.tsx';
 import { AgentStatus, Loading, ProfileUnavailable, TextLink } from '../parts.tsx';
 import { AgentFigures } from '../usage/reportParts.tsx';
-import { AgentArmSummaryLine } from '../usage/summaryLines.tsx';
 import { agentReportPath, useArmEnabled } from '../usage/usageRules.ts';
 import { AgentProfileChannels, type MemberRoom } from './AgentProfileChannels.tsx';
 
@@ -68,8 +67,8 @@ export function AgentProfileView({ agent, tab }: { agent: Agent; tab: string | n
   );
 }
 
-export function AgentHeader({ agent }: { agent: Agent }) {
-  const { id, name, role, workspaceId } = agent;
+export function AgentHeader({ agent, children }: { agent: Agent; children?: ReactNode }) {
+  const { id, name, role } = agent;
   const { share, dialog: shareDialog } = useEntityShare();
   const exporting = api.agents.export.useMutation({
     onSuccess({ cancelled }) {
@@ -86,7 +85,7 @@ export function AgentHeader({ agent }: { agent: Agent }) {
           <AgentStatus status={agent.status} />
         </div>
         {role && <p className="text-ink-2">{role}</p>}
-        <AgentArmSummaryLine workspaceId={workspaceId} agentId={id} />
+        {children}
       </div>
       <Button pending={exporting.isPending} onClick={() => exporting.mutate({ id })}>
         <Download /> Export

@@ -49,13 +49,9 @@ export function TestActivityRow({ activity, timestamp }: TestActivityRowProps) {
         </span>
       </p>
       {phase === 'failed' && errorMessage && (
-        <pre className="font-mono text-small wrap-anywhere whitespace-pre-wrap text-failed-ink">
-          error: {errorMessage}
-        </pre>
+        <p className="wrap-anywhere whitespace-pre-wrap text-failed-ink">{errorMessage}</p>
       )}
-      {skippedReason && (
-        <p className="font-mono text-small text-ink-2">{humanSkippedReason(skippedReason, mocked)}</p>
-      )}
+      {skippedReason && <p className="text-ink-2">{humanSkippedReason(skippedReason, mocked)}</p>}
       <Disclosure label="Details">
         <Facts>
           {validationModeLabel(validationMode)}

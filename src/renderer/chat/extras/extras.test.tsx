@@ -112,7 +112,7 @@ describe('the test of a step', () => {
       </main>,
     );
     const lines = read(screen.getByRole('main').element());
-    expect(lines.slice(0, 2)).toEqual(['Test failed — Read mail', 'error: No answer']);
+    expect(lines.slice(0, 2)).toEqual(['Test failed — Read mail', 'No answer']);
     await screen.getByRole('button', { name: 'Details' }).click();
     await expect.element(screen.getByText('list_mail')).toBeVisible();
     expect(screen.getByText('Output').elements()).toEqual([]);
@@ -131,8 +131,10 @@ describe('the test of a step', () => {
   it('is told from other messages, and why it was left out', () => {
     expect(readTestActivity(JSON.stringify(activity))).toEqual(activity);
     expect([readTestActivity('{}'), readTestActivity('Hello')]).toEqual([undefined, undefined]);
-    expect(humanSkippedReason('event_only_tool', true)).toBe('mock output (tool not dispatched)');
-    expect(humanSkippedReason('event_only_tool')).toBe('event-only tool (no meaningful test)');
+    expect(humanSkippedReason('event_only_tool', true)).toBe('Not run: an example stands in for its result.');
+    expect(humanSkippedReason('event_only_tool')).toBe(
+      'It runs only when something happens, so there is nothing to test.',
+    );
     expect(humanSkippedReason('paused')).toBe('paused');
   });
 });

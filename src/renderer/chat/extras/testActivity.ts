@@ -34,27 +34,28 @@ export function readTestActivity(content: string): TestActivity | undefined {
 }
 
 const VALIDATION_MODES = new Map([
-  ['none', 'Not validated'],
-  ['dispatch_only', 'Call checked'],
-  ['fixture_validated', 'Checked with sample data'],
-  ['sandbox_validated', 'Checked in a sandbox'],
-  ['mocked', 'Mocked'],
-  ['live_side_effect', 'Run for real'],
-  ['binding_validated', 'Inputs checked'],
-  ['failed', 'Failed'],
+  ['none', 'Not tested'],
+  ['dispatch_only', 'Tested on its own'],
+  ['fixture_validated', 'Tested with sample data'],
+  ['sandbox_validated', 'Tested with the steps before it'],
+  ['mocked', 'Not run: an example stands in for its result'],
+  ['live_side_effect', 'Ran for real'],
+  ['binding_validated', 'Ready, and runs when the job runs'],
+  ['failed', 'Last test failed'],
   ['invalidated', 'Out of date'],
 ]);
 
+/** How a step was last tested, in the owner's words. */
 export const validationModeLabel = (mode: string): string => VALIDATION_MODES.get(mode) ?? mode;
 
 /** Why a step was not tested, in words. */
 export function humanSkippedReason(reason: string, mocked = false): string {
-  if (mocked) return 'mock output (tool not dispatched)';
+  if (mocked) return 'Not run: an example stands in for its result.';
   switch (reason) {
     case 'requires_confirm_write':
-      return 'needs Run-for-real confirmation (write tool)';
+      return 'It sends or changes something, so it runs only when you choose “Run for real”.';
     case 'event_only_tool':
-      return 'event-only tool (no meaningful test)';
+      return 'It runs only when something happens, so there is nothing to test.';
     default:
       return reason;
   }

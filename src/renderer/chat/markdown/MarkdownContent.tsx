@@ -4,6 +4,8 @@ import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import type { MarkdownVariant } from './markdownElements.tsx';
 
 const MarkdownBody = lazyPart(async () => (await import('./MarkdownBody.tsx')).MarkdownBody);
+/** For a place that must not change its height once it is drawn. */
+export const loadMarkdownBody = MarkdownBody.load;
 
 interface MarkdownContentProps {
   content: string;

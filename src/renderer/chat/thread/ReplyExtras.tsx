@@ -111,8 +111,13 @@ export function ReplyExtras({
       {suggestions.length > 0 && (
         <div className="mt-2 flex flex-wrap gap-2">
           {suggestions.map((suggestion) => (
-            <Button key={suggestion} size="sm" onClick={() => onSuggestionClick?.(suggestion)}>
-              <span className="max-w-96 truncate leading-normal">{suggestion}</span>
+            <Button
+              key={suggestion}
+              size="sm"
+              className="h-auto min-h-7 max-w-full py-0.5 text-left whitespace-normal"
+              onClick={() => onSuggestionClick?.(suggestion)}
+            >
+              <span className="max-w-96 leading-normal wrap-anywhere">{suggestion}</span>
             </Button>
           ))}
         </div>

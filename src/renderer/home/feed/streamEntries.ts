@@ -34,7 +34,11 @@ export const rowOf = ({
 export const titleOf = (entry: HomeEntry): string =>
   entry.type === 'decision' ? entry.card.title : entry.item.headline;
 
-const KIND_CATEGORIES: Partial<Record<DecisionCard['kind'], FeedCategory>> = {
+/** What the owner has to do is found as such, whatever it is about. */
+export type StreamCategory = FeedCategory | 'todos';
+
+const KIND_CATEGORIES: Partial<Record<DecisionCard['kind'], StreamCategory>> = {
+  todo: 'todos',
   mail_sender: 'communication',
   rfp_bid_decision: 'opportunities',
   rfp_deadline: 'opportunities',
@@ -43,7 +47,7 @@ const KIND_CATEGORIES: Partial<Record<DecisionCard['kind'], FeedCategory>> = {
 };
 
 /** Undefined for what is about Tavrin itself. */
-export function categoryOf(entry: HomeEntry): FeedCategory | undefined {
+export function categoryOf(entry: HomeEntry): StreamCategory | undefined {
   if (entry.type === 'feed') {
     const { category, topic, headline, teaser } = entry.item;
     return category ?? classifyFeedCategory(topic, headline, teaser);

@@ -143,7 +143,7 @@ function NeedsPanel({ rows }: { rows: readonly NeedsRow[] }) {
       </ul>
       {rows.length > SHOWN && (
         <PanelMore
-          label={`${rows.length - SHOWN} more`}
+          label="See all"
           onClick={() => void navigate(rows[SHOWN]?.todo ? '/operations?scope=todos' : '/operations')}
         />
       )}

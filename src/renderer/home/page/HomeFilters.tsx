@@ -3,8 +3,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { Menu, MenuChoice } from '#renderer/ui/Menu.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { countOf } from '#shared/countOf.ts';
-import type { FeedCategory } from '#shared/feed/index.ts';
-import type { StreamRow } from '../feed/streamEntries.ts';
+import type { StreamCategory, StreamRow } from '../feed/streamEntries.ts';
 import { FeedChipRow } from './FeedChipRow.tsx';
 import {
   categoryChips,
@@ -21,10 +20,12 @@ interface HomeFiltersProps {
   resultCount: number;
   filter: BriefingFilter;
   onFilter: (filter: BriefingFilter) => void;
-  category: FeedCategory | null;
-  onCategory: (category: FeedCategory | null) => void;
+  category: StreamCategory | null;
+  onCategory: (category: StreamCategory | null) => void;
   /** The long list has a bar of its own in place of the small search. */
   hasBar: boolean;
+  /** Not all rows have been read, so nothing is counted. */
+  hasMore: boolean;
 }
 
 /** Narrows the list down. Set-up cards alone have nothing to be told apart by, and get no filters. */
@@ -36,6 +37,7 @@ export function HomeFilters({
   category,
   onCategory,
   hasBar,
+  hasMore,
 }: HomeFiltersProps) {
   const categories = categoryChips(rows, category).map((chip) => ({
     ...chip,
@@ -46,14 +48,17 @@ export function HomeFilters({
   const everything = {
     key: 'all',
     label: 'Everything',
-    count: rows.length,
+    // At first only a few of them are shown.
+    count: hasBar ? rows.length : 0,
     active: category === null,
     onChoose: () => onCategory(null),
   };
+  const chips = [everything, ...categories].map((chip) => (hasMore ? { ...chip, count: 0 } : chip));
+  const tellsApart = categories.some(({ active, count }) => active || count < rows.length);
   return (
     <>
       <div className="mt-2.5 -ml-2.5">
-        <FeedChipRow chips={[everything, ...categories]}>
+        <FeedChipRow chips={tellsApart ? chips : []}>
           {!hasBar && (
             <FeedSearchChip
               search={filter.search}

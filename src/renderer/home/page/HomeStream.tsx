@@ -5,7 +5,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
-import type { DecisionCard, FeedCategory } from '#shared/feed/index.ts';
+import type { DecisionCard } from '#shared/feed/index.ts';
 import { isAgentWaiting } from '#shared/home/index.ts';
 import {
   FeedEmptyState,
@@ -13,7 +13,7 @@ import {
   PublisherFeedLoadMore,
   PublisherLowSignalToggle,
 } from '../feed/listFurniture.tsx';
-import type { StreamRow } from '../feed/streamEntries.ts';
+import type { StreamCategory, StreamRow } from '../feed/streamEntries.ts';
 import { defaultFeedFilter, filterRows, type BriefingFilter } from './feedFilter.ts';
 import { HomeFilters } from './HomeFilters.tsx';
 import { useSteadyOrder } from './useSteadyOrder.ts';
@@ -34,14 +34,15 @@ interface HomeStreamProps {
 export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
   const { stack, feed, few, all, parked, isReady, error, retry, DecisionCardView, FeedStream } = surface;
   const { showAll, setShowAll } = stack;
-  const [category, setCategory] = useState<FeedCategory | null>(null);
+  const [category, setCategory] = useState<StreamCategory | null>(null);
   const [openKey, setOpenKey] = useState<string | null>(null);
   const [isFoldOpen, setIsFoldOpen] = useState(false);
   const hand = useHand();
 
-  // A search looks through everything, not through the few that are shown.
+  // A search and a category look through everything, not through the few that are shown.
   const isSearching = filter.search.trim() !== '';
-  const hasAll = showAll || isSearching;
+  const isFiltered = category !== null || isSearching;
+  const hasAll = showAll || isFiltered;
   const source = hasAll ? all.rows : few.rows;
   const live = useMemo(
     () => filterRows([...source, ...(isSearching ? parked : [])], filter, category),
@@ -53,13 +54,12 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
 
   if (!isReady || !FeedStream || (error && source.length === 0)) {
     return (
-      <Sheet data-tour="briefings" className="mt-4">
+      <Sheet className="mt-4">
         {error ? <ErrorState text={error.message} onRetry={retry} /> : <LoadingRows rows={3} />}
       </Sheet>
     );
   }
 
-  const isFiltered = category !== null || isSearching;
   const clear = () => {
     setCategory(null);
     onFilter(defaultFeedFilter);
@@ -75,13 +75,14 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
     <>
       {(slots.length >= FEWEST_TO_FILTER || isFiltered || showAll) && (
         <HomeFilters
-          rows={source}
+          rows={all.rows}
           resultCount={live.length}
           filter={filter}
           onFilter={onFilter}
           category={category}
           onCategory={setCategory}
           hasBar={showAll}
+          hasMore={feed.hasMore}
         />
       )}
       {error && (
@@ -120,7 +121,7 @@ export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
       {!isFiltered && (showAll || left > 0) && (
         <div className="mt-2 -ml-2.5 flex flex-wrap items-center gap-1 text-ui">
           <Button size="sm" variant="quiet" onClick={() => setShowAll(!showAll)}>
-            {showAll ? 'Show less' : `Show all ${all.rows.length}`}
+            {showAll ? 'Show less' : feed.hasMore ? 'Show all' : `Show all ${all.rows.length}`}
           </Button>
           {!showAll &&
             few.selection.overflow.slice(0, MOST_ROOMS).map(({ groupKey, groupLabel, groupHref, count }) => (

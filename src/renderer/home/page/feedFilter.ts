@@ -1,5 +1,5 @@
-import { FEED_CATEGORIES, type FeedCategory } from '#shared/feed/index.ts';
-import { categoryOf, textsOf, timeOf, type StreamRow } from '../feed/streamEntries.ts';
+import { FEED_CATEGORIES } from '#shared/feed/index.ts';
+import { categoryOf, textsOf, timeOf, type StreamCategory, type StreamRow } from '../feed/streamEntries.ts';
 
 export interface BriefingFilter {
   search: string;
@@ -17,7 +17,8 @@ export const SORTS = [
   { value: 'oldest', label: 'Sort: Oldest' },
 ] as const satisfies readonly { value: BriefingFilter['sort']; label: string }[];
 
-const CATEGORY_LABELS: Record<FeedCategory, string> = {
+const CATEGORY_LABELS: Record<StreamCategory, string> = {
+  todos: 'To-dos',
   opportunities: 'Opportunities',
   finance: 'Money',
   customers: 'Customers',
@@ -25,12 +26,13 @@ const CATEGORY_LABELS: Record<FeedCategory, string> = {
   market: 'Market',
   people: 'People',
   compliance: 'Compliance',
-  operations: 'Operations',
+  // Whatever is about none of the others.
+  operations: 'Other',
 };
 
 /** The categories among the rows, in their settled order. */
-export const categoryChips = (rows: readonly StreamRow[], chosen: FeedCategory | null) =>
-  FEED_CATEGORIES.flatMap((category) => {
+export const categoryChips = (rows: readonly StreamRow[], chosen: StreamCategory | null) =>
+  (['todos', ...FEED_CATEGORIES] as const).flatMap((category) => {
     const count = rows.filter(({ entry }) => categoryOf(entry) === category).length;
     return count > 0 || category === chosen ? { key: category, label: CATEGORY_LABELS[category], count } : [];
   });
@@ -39,7 +41,7 @@ export const categoryChips = (rows: readonly StreamRow[], chosen: FeedCategory |
 export function filterRows(
   rows: readonly StreamRow[],
   { search, sort }: BriefingFilter,
-  category: FeedCategory | null,
+  category: StreamCategory | null,
 ): StreamRow[] {
   const words = search.toLowerCase().split(/\s+/).filter(Boolean);
   const found = rows.filter(({ entry }) => {

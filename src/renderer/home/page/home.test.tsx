@@ -135,6 +135,18 @@ it('finds by search what the few cards do not show', async () => {
   await expect.poll(titles).toHaveLength(7);
 });
 
+it('a category shows all that is of it, and is offered only where it tells rows apart', async () => {
+  const items = Array.from({ length: 9 }, (_, at) => briefing(`${at}`, { effectiveScore: 70 - at }));
+  const { screen, titles, change } = await home({ items });
+  await expect.poll(titles).toHaveLength(7);
+  await expect.element(screen.getByRole('button', { name: 'Everything' })).not.toBeInTheDocument();
+  change({ items: [...items, briefing('guest', { category: 'customers', effectiveScore: 50 })] });
+  await screen.getByRole('button', { name: 'Money 9' }).click();
+  await expect.poll(titles).toHaveLength(9);
+  await screen.getByRole('button', { name: 'Everything' }).click();
+  await expect.poll(titles).toHaveLength(7);
+});
+
 it('nothing moves under the pointer: what leaves keeps its place, what comes waits', async () => {
   const { screen, titles, change } = await home({
     cards: [todo('first'), todo('second', 1200), todo('third', 1300)],

@@ -10,6 +10,7 @@ import {
   type HomeFeedItem,
   type HomeSelection,
 } from '#shared/home/index.ts';
+import { hasBody, loadCardBodies } from '../decisions/cardBodies.ts';
 import { useDecisionStack } from '../decisions/useDecisionStack.ts';
 import { rowOf, type StreamRow } from '../feed/streamEntries.ts';
 
@@ -70,11 +71,13 @@ export function useHomeSurface(workspaceId: string) {
   const { items: feedItems } = feed;
   const hasDecisions = Boolean(data?.cards.length);
   const view = usePart('decision card', loadDecisionCard, hasDecisions);
+  const hasBodies = Boolean(data?.cards.some(hasBody));
+  const bodies = usePart('card bodies', loadCardBodies, hasBodies);
   const stream = usePart('feed stream', loadFeedStream);
+  const isDrawing = (hasDecisions && view.isPending) || (hasBodies && bodies.isPending);
   // What can't be drawn yet has not come yet.
-  const cards = view.data && data?.cards;
-  const isLoading =
-    stack.isLoading || feed.isLoading || isNaming || stream.isPending || (hasDecisions && view.isPending);
+  const cards = view.data && !isDrawing ? data?.cards : undefined;
+  const isLoading = stack.isLoading || feed.isLoading || isNaming || stream.isPending || isDrawing;
   // The first decision may come while the owner is at the list, which must not go for it.
   const [isReady, setReady] = useState(false);
   if (!isLoading && !isReady) setReady(true);

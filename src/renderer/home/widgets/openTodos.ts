@@ -5,6 +5,8 @@ import { useMinute } from '#renderer/ui/useMinute.ts';
 import { chipForDeadline, rankFor, todoDeadline } from '#shared/feed/index.ts';
 import { localDate } from '#shared/localDate.ts';
 
+const POLL_MS = 15_000;
+
 export const TODOS_PAGE = '/operations?scope=todos';
 export const todoHref = (id: string): string => `${TODOS_PAGE}&selected=${encodeURIComponent(id)}`;
 
@@ -41,6 +43,10 @@ export function summarizeTodos<Listed extends SummarizedTodo>(todos: readonly Li
 /** The owner's own to-dos; nothing until they are known. */
 export function useOpenTodos(workspaceId: string) {
   const now = useMinute();
-  const { data } = api.todos.list.useQuery({ workspaceId, assigneeType: 'human', accepted: true });
+  const { data } = api.todos.list.useQuery(
+    { workspaceId, assigneeType: 'human', accepted: true },
+    // Agents and jobs add to them too.
+    { refetchInterval: POLL_MS, refetchOnMount: 'always' },
+  );
   return data && summarizeTodos(data, now);
 }

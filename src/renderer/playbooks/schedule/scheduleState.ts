@@ -56,7 +56,8 @@ function heartbeatOf(cadence: ScheduleEditorInitial['cadence']): number | undefi
   return HEARTBEAT_MINUTES.find((minutes) => heartbeatCron(minutes) === fields);
 }
 
-const initialHeartbeat = (cadence: ScheduleEditorInitial['cadence']): number => heartbeatOf(cadence) ?? 5;
+/** Whoever takes what is offered should not pay for hundreds of runs a day. */
+const initialHeartbeat = (cadence: ScheduleEditorInitial['cadence']): number => heartbeatOf(cadence) ?? 60;
 
 export function buildScheduleEditorState({
   cadence,

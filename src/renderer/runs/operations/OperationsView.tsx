@@ -159,7 +159,7 @@ export function OperationsView() {
         actions={
           <>
             <SearchField label="Search this list" className="w-56" value={search} onChange={setSearch} />
-            <Button variant="accent" onClick={() => setIsAdding(true)}>
+            <Button onClick={() => setIsAdding(true)}>
               <Play />
               Run a task once
             </Button>
@@ -180,18 +180,29 @@ export function OperationsView() {
           {scope === 'todos' ? (
             <TodoQuickCapture workspaceId={workspaceId} className="mt-5" />
           ) : (
-            <OperationsStatStrip
-              needsYouCount={needsYouCount}
-              onAttentionClick={() => choose('active')}
-              openTodoCount={todos.status.isPending ? undefined : todos.open.length}
-              onTodosClick={() => choose('todos')}
-            />
+            // Before the first run it would count nothing but noughts.
+            (newest.data?.length !== 0 || needsYouCount > 0) && (
+              <OperationsStatStrip
+                // Here they stand below, under a heading that counts them.
+                needsYouCount={scope === 'active' ? 0 : needsYouCount}
+                onAttentionClick={() => choose('active')}
+                openTodoCount={todos.status.isPending ? undefined : todos.open.length}
+                onTodosClick={() => choose('todos')}
+              />
+            )
           )}
-          {sections.map(([label, rows]) => (
-            <PageGroup key={label} title={wanted ? `${label} (filtered)` : label} count={rows.length}>
-              <Sheet>{rows}</Sheet>
-            </PageGroup>
-          ))}
+          {sections.map(([label, rows]) =>
+            // The tab has named and counted a list that stands alone.
+            scope !== 'active' && sections.length === 1 && !wanted ? (
+              <Sheet key={label} className="mt-5">
+                {rows}
+              </Sheet>
+            ) : (
+              <PageGroup key={label} title={wanted ? `${label} (filtered)` : label} count={rows.length}>
+                <Sheet>{rows}</Sheet>
+              </PageGroup>
+            ),
+          )}
           {sections.length === 0 && <Sheet className="mt-5">{nothing()}</Sheet>}
         </TabPanel>
       </Tabs>

@@ -79,7 +79,8 @@ function EditTodo({ todo, onClose }: DialogProps) {
       onClose={onClose}
     >
       <Field label="What is to be done">
-        <Input value={title} onChange={({ target }) => change({ title: target.value })} />
+        {/* With the cursor behind the words, so that one can be added. A dialog would select them all. */}
+        <Input autoFocus value={title} onChange={({ target }) => change({ title: target.value })} />
       </Field>
       <Field label="Due (optional)">
         <Input type="date" value={dueDate} onChange={({ target }) => change({ dueDate: target.value })} />

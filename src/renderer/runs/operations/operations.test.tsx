@@ -134,7 +134,9 @@ it('lists what waits outside the runs too, and counts it once', async () => {
     },
   });
   await expect.element(screen.getByText('Asked in a chat')).toBeVisible();
-  await expect.element(screen.getByRole('button', { name: '1 item needs your attention' })).toBeVisible();
+  await expect.element(screen.getByRole('tab', { name: /^Active ?1$/ })).toBeVisible();
+  await screen.getByRole('tab', { name: 'Briefings' }).click();
+  await screen.getByRole('button', { name: '1 item needs your attention' }).click();
   await screen.getByLabelText('Search this list').fill('rent');
   await expect.element(screen.getByText('No items match the current filters.')).toBeVisible();
 });

@@ -137,11 +137,8 @@ export function OperationsTodoRow({
           onClick={onToggle}
         >
           <span className={cn('wrap-anywhere', !isOpen && 'line-clamp-2')}>{title}</span>
-          <Chevron open={isOpen} />
+          <Chevron open={isOpen} className={cn(!isOpen && 'on-approach')} />
         </button>
-        {todo.priority === 'high' && <Pill>High priority</Pill>}
-        {dueDate && !isOver && <Due date={dueDate} />}
-        {STATUSES[status]}
         <Button
           size="sm"
           variant="quiet"
@@ -152,6 +149,9 @@ export function OperationsTodoRow({
           <MessageSquare />
           Run in chat
         </Button>
+        {todo.priority === 'high' && <Pill>High priority</Pill>}
+        {STATUSES[status]}
+        {dueDate && !isOver && <Due date={dueDate} />}
       </div>
       {isOpen && (
         <div className="max-w-176 pr-4 pb-3 pl-11.5">
@@ -184,5 +184,6 @@ function Due({ date }: { date: string }) {
   const due = new Date(/^\d{4}-\d\d-\d\d$/.test(date) ? `${date}T12:00` : date);
   if (Number.isNaN(due.getTime())) return <Pill tone="needs">Due {date}</Pill>;
   const day = due.toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
-  return <Pill tone="needs">{localDate(due) < today ? `Overdue since ${day}` : `Due ${day}`}</Pill>;
+  if (localDate(due) > today) return <span className="text-small text-ink-2">Due {day}</span>;
+  return <Pill tone="needs">{localDate(due) < today ? `Overdue since ${day}` : 'Due today'}</Pill>;
 }

@@ -35,6 +35,7 @@ export function ProgramMenuItems({ programId, route, onOpenPanel, roomControls }
         utils.programs.getCharter.invalidate(),
         utils.programs.machinery.invalidate(),
         utils.programs.roomBackground.invalidate(room),
+        utils.programs.indexSummary.invalidate(),
       ]);
     },
     onError: (error) => toast.error(error.message),

@@ -10,6 +10,9 @@ import { runNotificationUrl, type WatchedRun } from './watchedRun.ts';
 
 const RFP_ROOM = '/programs/rfp';
 
+/** What went well is read where it leads. Here it would lie over the page's heading. */
+const IN_SHORT = { title: 'line-clamp-1!', description: 'line-clamp-1!' };
+
 /** The owner is in the room, and reads its answer there. */
 const isAnsweredOnScreen = ({ status, inputs }: WatchedRun, pathname: string): boolean =>
   status === 'completed' &&
@@ -27,6 +30,7 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
   const show = ({ kind, title, description }: Notice, address: string) =>
     toast[kind](title, {
       description,
+      ...(kind === 'success' && { classNames: IN_SHORT }),
       action: { label: 'View', onClick: () => void navigate(address) },
     });
 

@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import type { PageTourId } from '#shared/pageTours.ts';
 import { onPageTourRequest, requestPageTour } from './pageTourRequests.ts';
-import { PAGE_TOURS, pageTourForLocation } from './pageTours.ts';
+import { mayOfferTour, PAGE_TOURS, pageTourForLocation } from './pageTours.ts';
 import { TourOverlay } from './TourOverlay.tsx';
 import { resolveTourSteps, type TourStep } from './tourSteps.ts';
 import { isShown, isTourable, waitForPage } from './waitForPage.ts';
@@ -78,7 +78,7 @@ export function PageTourHost() {
   }, [tourId]);
 
   // Whether it was seen may still be unknown, which starts nothing.
-  const isUnseen = tourId !== null && seen?.[tourId] === false;
+  const isUnseen = tourId !== null && seen?.[tourId] === false && mayOfferTour(pathname);
   useEffect(() => {
     if (!tourId || !isUnseen || active.current) return;
     const cancel = schedule(tourId, false);

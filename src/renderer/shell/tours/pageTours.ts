@@ -14,9 +14,9 @@ const agents = marked('nav-agents');
 
 export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
   home: {
-    ready: () => [compose],
-    // The card that offers the tour asks for it itself.
-    autoStartBlockedBy: marked('offer'),
+    ready: () => [compose, marked('briefings')],
+    // Home asks one thing at a time, and the tour is one of them.
+    autoStartBlockedBy: '[data-home-stack-card="setup"]',
     steps: [
       {
         element: compose,
@@ -165,6 +165,9 @@ const EXACT: Readonly<Record<string, PageTourId>> = {
   '/playbooks': 'studio',
   '/jobs': 'studio',
 };
+
+/** Over an open document the offer would hide what is read. */
+export const mayOfferTour = (pathname: string): boolean => !pathname.startsWith('/artifacts/');
 
 /** The tour that an address belongs to, if any. */
 export function pageTourForLocation(pathname: string, search = ''): PageTourId | null {

@@ -34,7 +34,7 @@ function Home({ blocked = false }: { blocked?: boolean }) {
   return (
     <>
       <PageTourHost />
-      {blocked && <p data-tour="offer">Take the tour</p>}
+      {blocked && <p data-home-stack-card="setup">Take the tour</p>}
       <button type="button" onClick={() => void navigate('/settings')}>
         Leave
       </button>

@@ -64,12 +64,16 @@ export function extractStructuredResult(
   return { kind: 'key-value', entries: entries.map(([key, member]) => ({ key, value: member })) };
 }
 
+/** A list of files as an owner reads it. The file server marks each of its lines. */
+export const withoutFileMarks = (text: string): string =>
+  text.replace(/^\[FILE\] /gm, '').replace(/^\[DIR\] (.*?) *$/gm, '$1 (folder)');
+
 /** The result as words; null when it is data. A JSON text that was cut off is words as well. */
 function extractProseText(result: unknown): string | null {
   const output = unwrapToolOutput(result);
   const text = typeof output === 'string' ? output.trim() : '';
   if (text === '' || extractSearchHits(text)) return null;
-  return /^[[{]/.test(text) && parseJson(text) !== undefined ? null : text;
+  return /^[[{]/.test(text) && parseJson(text) !== undefined ? null : withoutFileMarks(text);
 }
 
 /** How a tool's result is best shown; null when only its raw form is left. */

@@ -197,7 +197,7 @@ it('reports a stored save as saved, with its revision, even when the form cannot
     revision: 5,
   }));
   await button('Save changes').click();
-  await expect.element(screen.getByText(/^Saved and recompiled/)).toBeVisible();
+  await expect.element(screen.getByText(/^Saved\. Changed steps/)).toBeVisible();
   await screen.getByLabelText('Step name *').fill('Find');
   await button('Save changes').click();
   await expect

@@ -117,40 +117,30 @@ interface TestProps extends Pick<InspectorProps, 'step' | 'track' | 'onPlan'> {
 function WorkflowNodeTest({ step, track, onRetry, testing, onPlan }: TestProps) {
   const row = track.steps.find(({ stepId }) => stepId === step.key);
   const errors = errorsOfStep(row, track.compilationErrors);
-  const { completionGuidance = [], completionChecks = [] } = step.detail ?? {};
+  const completionGuidance = [...new Set(step.detail?.completionGuidance)];
   return (
     <>
-      <WorkflowInspectorSection
-        title="Latest test"
-        description="Actual evidence, including test mode and whether it is still current."
-      >
+      <WorkflowInspectorSection title="Latest test">
         {row ? (
           <StepEvidencePanel step={row} />
         ) : (
           <p className="text-ink-2">
-            This step has not been tested. Use Test it safely to build the workflow and collect evidence.
+            This step has not been tested. “Test it safely” tries every step, and sends and changes nothing.
           </p>
         )}
       </WorkflowInspectorSection>
-      <WorkflowInspectorSection
-        title="Criteria review"
-        description="A successful tool call does not establish that every business criterion passed."
-      >
-        {completionGuidance.length > 0 ? (
-          <WorkflowValueRows
-            stacked
-            rows={completionGuidance.map((label) => ({ label, value: 'Not checked · requires review' }))}
-          />
-        ) : (
-          <p className="text-ink-2">No business success guidance is defined.</p>
-        )}
-        {completionChecks.length > 0 && (
-          <p className="text-small text-ink-3">
-            Compiler checks run during execution. Individual check verdicts are not available in this test
-            summary.
-          </p>
-        )}
-      </WorkflowInspectorSection>
+      {completionGuidance.length > 0 && (
+        <WorkflowInspectorSection
+          title="What a good result is"
+          description="A test shows that the step works. Whether its result is good, you can tell best."
+        >
+          <ul className="grid list-disc gap-1 pl-4 wrap-anywhere">
+            {completionGuidance.map((criterion) => (
+              <li key={criterion}>{criterion}</li>
+            ))}
+          </ul>
+        </WorkflowInspectorSection>
+      )}
       <div className="grid grid-cols-1 justify-items-start gap-2.5 p-4">
         {errors.length > 0 && (
           <div className="grid w-full gap-1 rounded-2 bg-needs-tint p-2.5 text-ui wrap-anywhere text-needs-ink">
@@ -163,13 +153,9 @@ function WorkflowNodeTest({ step, track, onRetry, testing, onPlan }: TestProps) 
         {row && step.origin === 'validated' && track.isTestable && (
           <Button size="sm" disabled={testing || row.state === 'testing'} onClick={() => onRetry(step.key)}>
             <RotateCw />
-            {testing ? 'Testing…' : 'Retry safe test'}
+            {testing ? 'Testing…' : 'Test again safely'}
           </Button>
         )}
-        <p className="text-small text-ink-3">
-          Tests follow the current build safety policy. Mock output and binding checks are labeled separately
-          from live results.
-        </p>
         <button
           type="button"
           onClick={onPlan}

@@ -183,8 +183,8 @@ export function useSetupDrafts(session: OfSession) {
       fingerprint: current?.fingerprint,
       notice:
         answer.ok && answer.compileStatus === 'compiled'
-          ? 'Saved and recompiled. Changed steps need another test.'
-          : 'Saved to the draft. Compilation needs attention; review the Plan tab.',
+          ? 'Saved. Changed steps need another test.'
+          : 'Saved. A step still needs attention: see the Plan tab.',
     });
     return true;
   }

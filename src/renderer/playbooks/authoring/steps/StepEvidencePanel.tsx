@@ -1,5 +1,6 @@
 import { ChevronRight, Clock, DollarSign, Eye, FlaskConical } from 'lucide-react';
 import type { ComponentProps } from 'react';
+import { withoutFileMarks } from '#renderer/chat/model/output/displayableOutput.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
@@ -8,8 +9,9 @@ import { countOf } from '#shared/countOf.ts';
 import type { AuthoringStepStateRecord, ValidationMode } from '#shared/schemas/authoringStepState.ts';
 import type { ObservationEvidence } from '#shared/schemas/observationEvidence.ts';
 import type { ValidationTier } from '#shared/schemas/computeValidationTier.ts';
+import { readableName } from '#shared/readableName.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
-import { evidenceLabel, formatObservationSummary, rehearsalModeShortLabel } from './stepWords.ts';
+import { evidenceLabel, formatObservationSummary } from './stepWords.ts';
 
 const SUMMARY_FRESH_MS = 30_000;
 const CONNECTIONS_FRESH_MS = 5000;
@@ -35,6 +37,9 @@ const CONFIDENCES: Record<ObservationEvidence['confidence'], [note: string, tone
   confident: ['The records have the same fields, which later steps can rely on.', 'done'],
 };
 
+/** What such a test keeps as its output was made up to go on with, and is no result. */
+const NOT_RUN = new Set<ValidationMode>(['mocked', 'binding_validated']);
+
 const useRehearsalSummary = (runId: string) =>
   api.runs.getRehearsalSummary.useQuery(
     { runId },
@@ -53,7 +58,10 @@ export function StepEvidencePanel({ step }: { step: AuthoringStepStateRecord }) 
     <div className="grid grid-cols-1 gap-1.5 text-ui">
       <div className="flex flex-wrap items-center gap-1.5">
         <ValidationChip step={step} />
-        <ObservationChip evidence={step.observationEvidence} />
+        <p className="text-ink-2">
+          {lastTestStatus ? evidenceLabel(step) : 'Not tested yet'}
+          {when && ` · ${when}`}
+        </p>
         <ConnectionTroublePill toolName={step.physicalStepSnapshot?.toolName} />
       </div>
       {staleReason && (
@@ -62,17 +70,14 @@ export function StepEvidencePanel({ step }: { step: AuthoringStepStateRecord }) 
           retained for reference.
         </p>
       )}
-      <p className="text-ink-2">
-        {lastTestStatus ? evidenceLabel(step) : 'No test evidence yet.'}
-        {when && ` · ${when}`}
-      </p>
       {lastTestRunId && step.state !== 'testing' && (
         <>
           <OutputPreviewInline
             runId={lastTestRunId}
-            hidden={validationMode === 'mocked' || lastTestStatus !== 'succeeded'}
+            hidden={NOT_RUN.has(validationMode) || lastTestStatus !== 'succeeded'}
           />
-          <Disclosure label="Test record">
+          <Disclosure label="Test record" contentClassName="grid gap-1.5">
+            <ObservationChip evidence={step.observationEvidence} />
             <RehearsalEvidenceRow
               runId={lastTestRunId}
               costFromCache={step.lastTestCostUsd}
@@ -168,15 +173,13 @@ function OutputPreviewInline({ runId, hidden }: { runId: string; hidden: boolean
   }
   const lines =
     preview.kind === 'object'
-      ? preview.fields.map(({ key, value }) => `${key}: ${value}`).join('\n')
-      : preview.kind === 'scalar' && preview.scalar;
+      ? preview.fields.map(({ key, value }) => `${readableName(key)}: ${value}`).join('\n')
+      : preview.kind === 'scalar' && preview.scalar && withoutFileMarks(preview.scalar);
   if (!lines) return null;
   return (
     <div className="mt-1">
       <p className={headingStyles}>Output</p>
-      <pre className="rounded-2 bg-well px-2.5 py-2 font-mono text-small whitespace-pre-wrap wrap-anywhere">
-        {lines}
-      </pre>
+      <p className="rounded-2 bg-well px-2.5 py-2 whitespace-pre-wrap wrap-anywhere">{lines}</p>
     </div>
   );
 }
@@ -191,7 +194,6 @@ function RehearsalEvidenceRow({ runId, costFromCache, validationMode }: Rehearsa
   const summary = useRehearsalSummary(runId);
   const { inputSnippet, outputSnippet, errorMessage, latencyMs, mocked } = summary ?? {};
   const cost = summary?.costUsd || costFromCache;
-  const mode = rehearsalModeShortLabel(validationMode);
   const snippet = (lead: string, text: string, ink = '') => (
     <code title={text} className={`max-w-[min(100%,16rem)] truncate font-mono ${ink}`}>
       {lead}
@@ -203,7 +205,6 @@ function RehearsalEvidenceRow({ runId, costFromCache, validationMode }: Rehearsa
     <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-small text-ink-2 [&_.lucide]:size-3.5">
       {inputSnippet ? snippet('in: ', inputSnippet) : <i>no input</i>}
       <ChevronRight />
-      {mode && <Pill>{mode}</Pill>}
       {mocked && validationMode !== 'mocked' && (
         <span className="flex items-center gap-1 text-needs-ink">
           <FlaskConical /> mock run

@@ -120,7 +120,7 @@ it('shows the output of a real test, and never that of a mock as proof', async (
   for (const text of ['Output · top 1 of 40', '0.0042', '⚠ needs re-auth']) {
     await expect.element(of('a').getByText(text)).toBeVisible();
   }
-  expect(of('b').element().textContent).toContain('Mock output (not live-tested)');
+  expect(of('b').element().textContent).toContain('Not run: an example stands in for its result');
   expect(of('b').element().textContent).not.toContain('Bakery');
 });
 

@@ -1,9 +1,6 @@
 import { Check, CircleDashed, LoaderCircle, TriangleAlert } from 'lucide-react';
-import type {
-  AuthoringStepStateRecord,
-  StaleReason,
-  ValidationMode,
-} from '#shared/schemas/authoringStepState.ts';
+import { validationModeLabel } from '#renderer/chat/extras/testActivity.ts';
+import type { AuthoringStepStateRecord, StaleReason } from '#shared/schemas/authoringStepState.ts';
 import type { ObservationEvidence } from '#shared/schemas/observationEvidence.ts';
 import type { PlanStepStatus, PlanStepView } from '#shared/schemas/planView.ts';
 
@@ -34,27 +31,17 @@ export function workflowStepStatusLabel({ status, staleReason, detail }: PlanSte
   return staleReason ? 'Changed · test again' : 'Untested';
 }
 
-const MODE_WORDS: Partial<Record<ValidationMode, { long: string; short: string }>> = {
-  dispatch_only: { long: 'Args accepted (partial rehearsal)', short: 'Partial' },
-  fixture_validated: { long: 'Fixture tested', short: 'Fixture' },
-  sandbox_validated: { long: 'Sandbox tested', short: 'Sandbox' },
-  mocked: { long: 'Mock output (not live-tested)', short: 'Mock' },
-  live_side_effect: { long: 'Live side-effect run', short: 'Live' },
-  binding_validated: { long: 'Ready — runs when the job runs', short: 'Runs live' },
-  failed: { long: 'Last test failed', short: 'Failed' },
-};
-
 const TEST_STATUS_WORDS = {
-  succeeded: 'tested ok',
-  failed: 'last test failed',
-  acknowledged_skip: 'acknowledged — not tested',
-  skipped: 'test skipped',
+  succeeded: 'Tested',
+  failed: 'Last test failed',
+  acknowledged_skip: 'Accepted without a test',
+  skipped: 'Not tested',
 };
 
 export const evidenceLabel = ({ validationMode, lastTestStatus }: AuthoringStepStateRecord): string =>
-  MODE_WORDS[validationMode]?.long ?? (lastTestStatus ? TEST_STATUS_WORDS[lastTestStatus] : 'tested');
-
-export const rehearsalModeShortLabel = (mode: ValidationMode) => MODE_WORDS[mode]?.short;
+  validationMode === 'none' && lastTestStatus
+    ? TEST_STATUS_WORDS[lastTestStatus]
+    : validationModeLabel(validationMode);
 
 const STALE_WORDS: Record<StaleReason, string> = {
   integration_health: 'cached result may be stale — connection unhealthy',

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { readableName } from '#shared/readableName.ts';
 import type { PlanStepDetail, PlanStepView } from '#shared/schemas/planView.ts';
 
 const SENSITIVE_KEY = /password|secret|token|credential|authorization|api.?key/i;
@@ -64,9 +65,9 @@ export function inputRows(
   return [
     ...Object.entries(staticInputs)
       .filter(([name]) => !inputSources.some(({ toField }) => toField === name))
-      .map(([name, value]) => ({ label: name, value: format(value, name) })),
+      .map(([name, value]) => ({ label: readableName(name), value: format(value, name) })),
     ...inputSources.map(({ toField, fromField, fromStepId }) => ({
-      label: toField,
+      label: readableName(toField),
       value: `${fromField} from “${labelOf(fromStepId)}”`,
     })),
   ];
