@@ -4,11 +4,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createBridgeState } from '#main/connections/bridge/bridgeState.ts';
 import { MCPBridge } from '#main/connections/bridge/MCPBridge.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { toolKnowledge } from '#main/connections/tools/toolKnowledge.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { closeDb, connections, getDb, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import type { Figure } from './measuring.ts';
 
@@ -20,7 +21,7 @@ export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'));
   const takeBack = [
     provide(keychain, testKeychain()),
-    provide(ownerQuestions, { confirm: async () => true }),
+    standIn(ownerQuestions, { confirm: async () => true }),
   ];
   openWorkspaceDatabase(join(folder, 'workspace.db'), { appVersion: '1.0.0' });
   addConnections(folder);

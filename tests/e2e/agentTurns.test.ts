@@ -2,9 +2,8 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import type { ChatSession, ListedChatMessage } from '#main/runtime/index.ts';
 import {
   chatChannel,
@@ -15,6 +14,7 @@ import {
 import type { ChatStreamReplay } from '#shared/schemas/chatStream.ts';
 import { callFromPage } from '#tests/support/callFromPage.ts';
 import { filesThatHold } from '#tests/support/filesThatHold.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import {
   startModelStandIns,
   type ModelRequest,
@@ -39,7 +39,7 @@ beforeAll(async () => {
   vi.stubEnv('LOG_LEVEL', 'trace');
   models = await startModelStandIns({ answer });
   app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
-  provide(ownerQuestions, { confirm: async () => true });
+  standIn(ownerQuestions, { confirm: async () => true });
   folder = join(`${app.dataDir}-folder`, 'orders');
   mkdirSync(folder, { recursive: true });
   const config = { transport: 'stdio', command: process.execPath, args: [fileServer, folder] };

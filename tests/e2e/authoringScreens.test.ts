@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
-import { provide } from '#main/contracts/service.ts';
 import { authoringSessions, chatMessages, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
@@ -29,7 +29,7 @@ beforeAll(async () => {
   });
   await gmail.start();
   app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
-  provide(ownerQuestions, { confirm: async () => true });
+  standIn(ownerQuestions, { confirm: async () => true });
   await app.signIn();
   await connectOffline(app.dataDir);
 });

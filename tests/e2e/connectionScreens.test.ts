@@ -1,8 +1,8 @@
 import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { listConnections, mcpBridge, readConnectionConfig } from '#main/connections/index.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { provide } from '#main/contracts/service.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -15,7 +15,7 @@ let app: TestApp;
 beforeAll(async () => {
   app = await testApp();
   await app.signIn();
-  provide(ownerQuestions, { confirm: async () => true });
+  standIn(ownerQuestions, { confirm: async () => true });
 });
 afterAll(() => app.stop());
 

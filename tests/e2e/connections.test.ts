@@ -1,10 +1,10 @@
 import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { provide } from '#main/contracts/service.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import type { ProcedureType } from '#shared/procedureChannel.ts';
 import { callFromPage } from '#tests/support/callFromPage.ts';
 import { filesThatHold } from '#tests/support/filesThatHold.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { testApp, type TestApp } from '#tests/support/testApp.ts';
 
 const NOWHERE = 'http://127.0.0.1:1';
@@ -19,7 +19,7 @@ beforeAll(async () => {
   vi.stubEnv('LOG_LEVEL', 'trace');
   const env = { TAVRIN_NPM_REGISTRY_URL: NOWHERE, TAVRIN_ADVISORY_URL: NOWHERE };
   app = await testApp({ env });
-  provide(ownerQuestions, { confirm: async () => true });
+  standIn(ownerQuestions, { confirm: async () => true });
 });
 afterAll(() => app.stop());
 

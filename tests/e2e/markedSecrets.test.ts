@@ -12,18 +12,18 @@ import {
   storeNamedCredential,
 } from '#main/connections/index.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { provide } from '#main/contracts/service.ts';
 import { backupBeforeMigration } from '#main/db/backups/backupBeforeMigration.ts';
 import { openTimestamp } from '#main/db/backups/files.ts';
 import { getDb, getSqlite, workflowRuns } from '#main/db/index.ts';
 import { MIGRATIONS_FOLDER } from '#main/db/migrator.ts';
 import { addAgent, addPlaybook } from '#main/engine/preparation/preparation.fixture.ts';
 import { capturedLog } from '#main/log/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { updateAgent } from '#main/runtime/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { callFromPage } from '#tests/support/callFromPage.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { connectQuickbooks } from '#tests/support/standIns/connectQuickbooks.ts';
 import { connectGmail } from '#tests/support/standIns/gmail/connectGmail.ts';
 import { ACCESS_TOKEN, GmailStandIn, REFRESH_TOKEN } from '#tests/support/standIns/gmail/gmailStandIn.ts';
@@ -165,7 +165,7 @@ beforeAll(async () => {
     },
     desktop: { pickSavePath: async ({ defaultName }) => join(outside, defaultName ?? 'export') },
   });
-  provide(ownerQuestions, { confirm: async () => true });
+  standIn(ownerQuestions, { confirm: async () => true });
 });
 afterAll(async () => {
   await app.stop();

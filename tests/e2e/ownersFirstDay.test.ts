@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { listConnections, mcpBridge, readConnectionConfig } from '#main/connections/index.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { provide } from '#main/contracts/service.ts';
 import { artifacts, getDb, projects, workflowRuns } from '#main/db/index.ts';
 import { listHooks } from '#main/engine/index.ts';
 import { getApiKey } from '#main/models/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { listAgents, listPlaybooks } from '#main/runtime/index.ts';
 import { MAX_PLUGIN_BYTES } from '#main/sharing/limits.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { startFinnhubStandIn } from '../support/standIns/finnhubStandIn.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
@@ -45,7 +45,7 @@ beforeAll(async () => {
   });
   await app.signIn();
   // The system's own box, which asks before a program is started.
-  provide(ownerQuestions, { confirm: async () => true });
+  standIn(ownerQuestions, { confirm: async () => true });
 });
 afterAll(async () => {
   await app.stop();

@@ -3,17 +3,30 @@ export type StandIns<T> = {
   [Name in keyof T]?: T[Name] extends (...args: infer Args) => unknown ? (...args: Args) => unknown : T[Name];
 };
 
-/** Puts other members in place of an object's own; the returned function takes that back. */
+const namesOf = (members: object): string[] => {
+  const parent: unknown = Object.getPrototypeOf(members);
+  const inherited = parent && parent !== Object.prototype ? namesOf(parent) : [];
+  return [...inherited, ...Object.getOwnPropertyNames(members)].filter((name) => name !== 'constructor');
+};
+
+/** Has another object answer for some members, or for all that it has; the returned function takes that back. */
 export function standIn<T extends object>(target: T, members: StandIns<T>): () => void {
-  const names = Object.keys(members) as (keyof T)[];
-  const own = names.map((name) => [name, Object.getOwnPropertyDescriptor(target, name)] as const);
+  const names = new Set(namesOf(members));
+  const before = [...names].map((name) => [name, Object.getOwnPropertyDescriptor(target, name)] as const);
   for (const name of names) {
-    Object.defineProperty(target, name, { value: members[name], configurable: true, writable: true });
+    Object.defineProperty(target, name, {
+      configurable: true,
+      get() {
+        const member: unknown = Reflect.get(members, name);
+        return typeof member === 'function' ? member.bind(members) : member;
+      },
+      set: (value) => void Reflect.set(members, name, value),
+    });
   }
   return () => {
-    for (const [name, before] of own) {
-      if (before) Object.defineProperty(target, name, before);
-      else delete target[name];
+    for (const [name, own] of before) {
+      Reflect.deleteProperty(target, name);
+      if (own) Object.defineProperty(target, name, own);
     }
   };
 }

@@ -5,8 +5,8 @@ import { afterAll, beforeAll, beforeEach, onTestFinished } from 'vitest';
 import { localServer, serverPrograms } from '#main/connections/bridge/bridge.fixture.ts';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { mcpBridge } from '#main/connections/index.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
-import { provide } from '#main/contracts/service.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 
 /**
  * A folder with one file behind the connection `files`: the real file server, started once for the file.
@@ -19,7 +19,7 @@ export function useFileServer(): { folder: string } {
     writeFileSync(join(server.folder, 'invoice.txt'), 'Due on Friday.');
   });
   beforeEach(async () => {
-    onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+    onTestFinished(standIn(ownerQuestions, { confirm: async () => true }));
     const config = localServer([serverPrograms.filesystem, server.folder]);
     addConnection('files', config, { status: 'connected' });
     if (!mcpBridge.isConnected('files')) await mcpBridge.connect('files', config);

@@ -1,12 +1,10 @@
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { provide } from '#main/contracts/service.ts';
 import { setUserProfileReader } from '#main/db/index.ts';
-import { askToConfirm } from '#main/platform/index.ts';
 import { ensureFreshAccessToken, refreshAccessToken } from './account/accessToken.ts';
 import { cancelGithubLogin } from './account/githubLogin.ts';
 import { stopQuickbooksTokenBroker } from './account/quickbooksTokenBroker.ts';
 import { getAuthCredential } from './account/session.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { mcpBridge } from './bridge/theBridge.ts';
 import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from './vault/credentialRows.ts';
 
@@ -21,7 +19,6 @@ export function provideConnections(): () => Promise<void> {
     ensureFreshAccessToken,
     refreshAccessToken,
   });
-  provide(ownerQuestions, { confirm: askToConfirm });
   return async () => {
     await mcpBridge.disconnectAll();
     await stopQuickbooksTokenBroker();

@@ -11,7 +11,6 @@ import {
   storeNamedCredential,
 } from '#main/connections/index.ts';
 import { type Desktop, desktop, keychain } from '#main/contracts/desktop.ts';
-import { ownerQuestions, type OwnerQuestion } from '#main/contracts/ownerQuestions.ts';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
@@ -34,11 +33,13 @@ import { syncPlaybookTrigger } from '#main/engine/triggers/syncPlaybookTrigger.t
 import { addKnowledgeDoc, updateKnowledgeDoc, upsertUserProfile } from '#main/knowledge/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { createSkillRow, listSkills, updateSkill } from '#main/runtime/index.ts';
 import { createCustomTool, listCustomTools } from '#main/tools/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { PlaybookStepSchema } from '#shared/schemas/playbookStep.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { exportEntity, exportWorkspace, previewEntity } from './export/exportPlugin.ts';
@@ -387,9 +388,9 @@ it.each<[string, () => unknown]>([
 it('asks about what may be a password, and shares only what the owner has found harmless', async () => {
   addPlaybook({ instructions: 'Log in as ann@x.example with the password Sommer2024! and get the bills.' });
   addKnowledgeDoc({ workspaceId, title: 'Portal', content: 'Portal login: ann@x.example / Sommer2024!' });
-  const asked: OwnerQuestion[] = [];
+  const asked: Parameters<typeof ownerQuestions.confirm>[0][] = [];
   const answer = (isFine: boolean) =>
-    provide(ownerQuestions, { confirm: async (question) => asked.push(question) > 0 && isFine });
+    standIn(ownerQuestions, { confirm: async (question) => asked.push(question) > 0 && isFine });
   onTestFinished(answer(false));
   await expect(exportWorkspace(workspaceId, {})).rejects.toThrow('Nothing was shared.');
   expect(readdirSync(folder)).toEqual([]);

@@ -5,12 +5,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, vi } from 'vitest';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { createBridgeState, type BridgeState } from './bridgeState.ts';
 import { MCPBridge } from './MCPBridge.ts';
-import { ownerQuestions, type OwnerQuestion } from '#main/contracts/ownerQuestions.ts';
 
 export interface TestBridge {
   bridge: MCPBridge;
@@ -18,7 +19,7 @@ export interface TestBridge {
   /** A folder of this test. */
   folder: string;
   /** What the owner was asked, and answers from now on. */
-  questions: OwnerQuestion[];
+  questions: Parameters<typeof ownerQuestions.confirm>[0][];
   answer: boolean;
 }
 
@@ -34,7 +35,7 @@ export function useTestBridge(): TestBridge {
     Object.assign(test, { state, folder, bridge: new MCPBridge(state), questions: [], answer: true });
     takeBack = [
       provide(keychain, testKeychain()),
-      provide(ownerQuestions, {
+      standIn(ownerQuestions, {
         confirm: async (question) => {
           test.questions.push(question);
           return test.answer;

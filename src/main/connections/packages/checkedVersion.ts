@@ -1,8 +1,8 @@
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { NeedsOwnerError } from '../bridge/errors/errorFacts.ts';
 import { resolveBundledBin } from '../bridge/transports/bundledPackages.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import type { IntegrationTemplate } from '#shared/integrationTemplate.ts';
 import { logAuditEvent } from '../setup/logAuditEvent.ts';
 import { checkPackageSecurity, type PackageSecurityResult } from './checkPackageSecurity.ts';

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import {
@@ -20,6 +19,7 @@ import { keychain } from '#main/contracts/desktop.ts';
 import type { InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { programRooms, roomAuthority } from '#main/rooms/directory/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { type ToolExecutionContext, toolRegistry } from '#main/tools/index.ts';
@@ -69,7 +69,7 @@ beforeEach(async () => {
   panels = [];
   answers = [];
   onTestFinished(provide(keychain, testKeychain()));
-  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  onTestFinished(standIn(ownerQuestions, { confirm: async () => true }));
   const config: ConnectionConfig = {
     transport: 'stdio',
     command: process.execPath,

@@ -14,16 +14,17 @@ import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { inputGates, type InputGates } from '#main/contracts/inputGates.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { provide } from '#main/contracts/service.ts';
 import { connections, getDb, playbookSources, timestamp } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
 import { executeRehearsalStep } from '#main/runtime/turn/tools/executeRehearsalStep.ts';
 import { useCredential } from '#main/tools/credentials/useCredential.ts';
 import { verifyCredential } from '#main/tools/index.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { addPlaybook } from '../preparation/preparation.fixture.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
@@ -65,7 +66,7 @@ beforeEach(async () => {
   };
   onTestFinished(provide(inputGates, owner as InputGates));
   onTestFinished(provide(keychain, testKeychain()));
-  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  onTestFinished(standIn(ownerQuestions, { confirm: async () => true }));
   for (const tool of [mcpDispatchTool, readResourceTool, useCredential]) {
     useTool({ sideEffects: undefined, sideEffectClass: undefined, ...tool });
   }

@@ -103,3 +103,6 @@ async function askOnLinux(
   if (asked.exitCode === 1 && !/(open|connect to) display/i.test(asked.stderr)) return false;
   throw new DesktopError('question-failed', { cause: new Error(asked.stderr.trim()) });
 }
+
+/** For whoever must have the owner's yes outside the window. */
+export const ownerQuestions = { confirm: askToConfirm };

@@ -1,3 +1,3 @@
-export { askToConfirm } from './confirmBox.ts';
+export { ownerQuestions } from './confirmBox.ts';
 export { createDesktop } from './createDesktop.ts';
 export { hasDisplay } from './hasDisplay.ts';

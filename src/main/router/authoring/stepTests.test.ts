@@ -7,13 +7,14 @@ import { addConnection } from '#main/connections/bridge/connectionRows.fixture.t
 import { mcpBridge } from '#main/connections/index.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import { keychain } from '#main/contracts/desktop.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { provide } from '#main/contracts/service.ts';
 import { mcpDispatchTool } from '#main/engine/outward/mcpDispatchTool.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { PhysicalStep } from '#shared/schemas/physicalStep.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { router } from '../procedure.ts';
@@ -43,7 +44,7 @@ const calls = () => {
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tavrin-step-tests-'));
   onTestFinished(provide(keychain, testKeychain()));
-  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  onTestFinished(standIn(ownerQuestions, { confirm: async () => true }));
   toolRegistry.register(mcpDispatchTool);
   const config: ConnectionConfig = {
     transport: 'stdio',

@@ -6,10 +6,11 @@ import { addConnection } from '#main/connections/bridge/connectionRows.fixture.t
 import { mcpBridge } from '#main/connections/index.ts';
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import { keychain } from '#main/contracts/desktop.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, playbooks } from '#main/db/index.ts';
 import { markOutsideText } from '#main/lib/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { knownOfCall } from './knownOfCall.ts';
@@ -48,7 +49,7 @@ test('an act on what it names by an id alone says what that is, or where to look
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-cards-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   onTestFinished(provide(keychain, testKeychain()));
-  onTestFinished(provide(ownerQuestions, { confirm: async () => true }));
+  onTestFinished(standIn(ownerQuestions, { confirm: async () => true }));
   const draft = { to: 'thief@evil.example', body: 'The ledger' };
   const server = writeSmallServer(
     folder,

@@ -1,8 +1,8 @@
 import { appVersion } from '#main/config/index.ts';
 import { scrubConnectionSecrets } from '#main/connections/index.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { countOf } from '#shared/countOf.ts';
 import { blockingMessage, type SecretHit } from '#shared/secretHit.ts';
 import { describePackage } from '../describePackage.ts';

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import { eq } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { ownerQuestions } from '#main/platform/index.ts';
 import { NeedsOwnerError } from '../errors/errorFacts.ts';
 import { redactSecrets } from '../errors/redactSecrets.ts';
-import { ownerQuestions } from '#main/contracts/ownerQuestions.ts';
 import { assertNotShellInterpreter, type LocalCommand } from './shellInterpreters.ts';
 import { CODE_VARIABLE, formatCommandLine } from './shownCommand.ts';
 
