@@ -1,14 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { authoringSessionService } from '#main/authoring/index.ts';
 import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { agents, getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { startRun } from '#main/engine/index.ts';
 import { installSolutionPack, waitForPackConnections } from '#main/packs/installPack.ts';
 import { startRfpScan } from '#main/programs/rfp/index.ts';
 import { createFromIntent, startRoomSetup } from '#main/rooms/setup/index.ts';
-import { createChatSession, sendChatMessage } from '#main/runtime/index.ts';
+import { createChatSession, sendChatMessage, agentRuntime } from '#main/runtime/index.ts';
 import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';

@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { ownerQuestions } from '#main/platform/index.ts';
 import type { ChatSession, ListedChatMessage } from '#main/runtime/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import {
   chatChannel,
   type AgentEvent,

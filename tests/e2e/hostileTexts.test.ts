@@ -5,7 +5,6 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { storeNamedCredential } from '#main/connections/index.ts';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, hooks, playbooks, rfpOpportunities, workflowRuns } from '#main/db/index.ts';
 import { addAgent, addPlaybook } from '#main/engine/preparation/preparation.fixture.ts';
@@ -15,6 +14,7 @@ import { installSolutionPack, waitForPackConnections } from '#main/packs/install
 import { createFromIntent, skipRoomSetup } from '#main/rooms/setup/index.ts';
 import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';

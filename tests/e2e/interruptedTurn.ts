@@ -9,7 +9,7 @@ loadDrizzleAsCommonJs();
 process.on('disconnect', () => process.exit());
 
 const { testApp } = await import('../support/testApp.ts');
-const { agentRuntime } = await import('#main/contracts/agents.ts');
+const { agentRuntime } = await import('#main/runtime/index.ts');
 const { authoringSessions, ensurePlannerAgent, getDb, timestamp } = await import('#main/db/index.ts');
 const { appRouter } = await import('#main/router/index.ts');
 const { chatChannel } = await import('#shared/schemas/agentEvent.ts');

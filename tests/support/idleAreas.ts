@@ -1,4 +1,3 @@
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { connectionHealthWatcher } from '#main/contracts/authoringHealth.ts';
 import { browserDownloads } from '#main/contracts/browserDownloads.ts';
 import { browserHost } from '#main/contracts/browserHost.ts';
@@ -41,11 +40,6 @@ export function provideIdleAreas(): void {
   idle(browserDownloads, { folderOf: () => null });
   idle(toolTraceLimits, { getMaxTracePayloadCharsForTool: () => 2000 });
   idle(patternMemory, { pruneStalePatterns: async () => {} });
-  idle(agentRuntime, {
-    abortChat: async () => false,
-    isChatSessionActive: () => false,
-    waitingChats: () => [],
-  });
   idle(inputGates, { hasPending: () => false, recordChatAnswer: () => false, provide: () => false });
   idle(executionEngine, {
     cancelRun: nothing,

@@ -20,7 +20,9 @@ export function standIn<T extends object>(target: T, members: StandIns<T>): () =
         const member: unknown = Reflect.get(members, name);
         return typeof member === 'function' ? member.bind(members) : member;
       },
-      set: (value) => void Reflect.set(members, name, value),
+      set(value) {
+        Reflect.set(members, name, value);
+      },
     });
   }
   return () => {

@@ -1,6 +1,5 @@
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamReplay, WaitingChat } from '#shared/schemas/chatStream.ts';
-import { service } from './service.ts';
 
 /** A step of a compiled playbook as a turn sees it. */
 export interface CompiledTurnStep {
@@ -167,5 +166,3 @@ export interface AgentRuntime {
   /** Ends all turns in the same way. No new one starts. */
   shutdown(): Promise<void>;
 }
-
-export const agentRuntime = service<AgentRuntime>('the agents');

@@ -46,4 +46,9 @@ export {
   readInstalledMap,
   writeInstalledMap,
 } from './settings/installedPacks.ts';
-export { getSetupRoute, hasSkippedSetup, isSetupStepResolved, markSetupStep } from './settings/firstRunSteps.ts';
+export {
+  getSetupRoute,
+  hasSkippedSetup,
+  isSetupStepResolved,
+  markSetupStep,
+} from './settings/firstRunSteps.ts';

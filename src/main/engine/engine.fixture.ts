@@ -1,11 +1,13 @@
-import { agentRuntime, type AgentRuntime, type AgentTask, type StepResult } from '#main/contracts/agents.ts';
+import { type AgentRuntime, type AgentTask, type StepResult } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { inputGates, type GateOutcome, type InputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { runChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { consumeCommand, pendingAnswer } from './answers/runCommands.ts';
 
 /** What a scripted agent can do. Calls that its conversation answers already are not made again, as a model does. */
@@ -146,7 +148,7 @@ export function createRunGates(): InputGates {
 /** Provides the agents and the gates that runs need; the returned function takes them back. */
 export function provideScriptedAgents(script: AgentScript): () => void {
   const withdraw = [
-    provide(agentRuntime, createScriptedRuntime(script)),
+    standIn(agentRuntime, createScriptedRuntime(script)),
     provide(inputGates, createRunGates()),
   ];
   return () => withdraw.forEach((take) => take());

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeSources, memoryItems, upsertSetting } from '#main/db/index.ts';
 import { runMemory } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { AgentRuntime } from '#main/runtime/index.ts';
+import { AgentRuntime, agentRuntime } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, runWorkbench } from '#main/tools/index.ts';
 import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from './createExecutionEngine.ts';
 import { storeQueuedRun } from './engine.fixture.ts';
@@ -27,7 +27,7 @@ beforeEach(() => {
   withoutRunReports();
   runtime = new AgentRuntime();
   stop = [
-    provide(agentRuntime, runtime),
+    standIn(agentRuntime, runtime),
     provide(executionEngine, createExecutionEngine({ createRuntime: () => new AgentRuntime() })),
   ];
 });

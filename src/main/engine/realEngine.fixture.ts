@@ -1,9 +1,9 @@
 import { vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { provide } from '#main/contracts/service.ts';
 import { runMemory } from '#main/knowledge/index.ts';
-import { AgentRuntime } from '#main/runtime/index.ts';
+import { AgentRuntime, agentRuntime } from '#main/runtime/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { createExecutionEngine, type RecoverableEngine } from './createExecutionEngine.ts';
 import { startOwnerGates } from './startOwnerGates.ts';
 
@@ -13,7 +13,7 @@ export function startRealEngine(): { engine: RecoverableEngine; stop: () => Prom
   const createRuntime = () => new AgentRuntime();
   const runtime = createRuntime();
   const engine = createExecutionEngine({ createRuntime });
-  const takeBack = [startOwnerGates(), provide(agentRuntime, runtime), provide(executionEngine, engine)];
+  const takeBack = [startOwnerGates(), standIn(agentRuntime, runtime), provide(executionEngine, engine)];
   return {
     engine,
     async stop() {

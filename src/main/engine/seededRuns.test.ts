@@ -5,6 +5,7 @@ import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { artifacts, feedItems, getDb, guidelines, timestamp } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { outputDestinationOf } from '#main/packs/packRows.ts';
 import { buildCompiledPlaybookColumns } from '#main/plans/index.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
@@ -122,6 +123,7 @@ test.each(SEEDS)('$playbook.name runs to its end, twice', async ({ pack, playboo
     instructions,
     requiredTools,
     successCriteria,
+    outputDestination: outputDestinationOf(playbook),
     inputs: inputs?.map((input) => (input.name === 'tickers' ? { ...input, defaultValue: 'ACME' } : input)),
   });
   expect(planData).toMatchObject({ approvedBy: 'solution_pack' });

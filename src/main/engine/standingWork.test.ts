@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
-import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
+import { type AgentRuntime } from '#main/contracts/agents.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from './engine.fixture.ts';
 import { countWorkingRuns, hasStandingWork } from './standingWork.ts';
@@ -24,7 +25,7 @@ it.each<[string, { isStanding: boolean; working?: number; prepare?: () => unknow
   ],
 )('%s', (_name, { isStanding, working = 0, prepare, hasLiveChats = false }) => {
   const runtime: Partial<AgentRuntime> = { hasLiveChats: () => hasLiveChats };
-  onTestFinished(provide(agentRuntime, runtime as AgentRuntime));
+  onTestFinished(standIn(agentRuntime, runtime as AgentRuntime));
   prepare?.();
   expect([hasStandingWork(), countWorkingRuns()]).toEqual([isStanding, working]);
 });

@@ -1,6 +1,6 @@
 import { count, eq, inArray } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, hooks, workflowRuns } from '#main/db/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
 
 /** Whether anything goes on, or will start by itself, without the owner. */

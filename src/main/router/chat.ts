@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import {
   createChatFromRun,
   createChatSession,
@@ -12,6 +11,7 @@ import {
   routeAgent,
   sendChatMessage,
   updateChatSession,
+  agentRuntime,
 } from '#main/runtime/index.ts';
 import { procedure, router } from './procedure.ts';
 

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { storeNamedCredential } from '#main/connections/index.ts';
-import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
+import { type AgentTask } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import {
   type AuditEvent,
@@ -29,10 +29,12 @@ import {
   recordSendPending,
   runSendStream,
 } from '#main/engine/outward/sendRecords.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { readRun } from '#main/engine/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { playbooksRouter } from './playbooks.ts';
 import { runsRouter } from './runs.ts';
@@ -317,7 +319,7 @@ it('counts a run whose steps the owner has approved at once as approved by a per
 it('passes notes on while somebody can read them, and says when nobody can', async () => {
   const runtime = createScriptedRuntime((turn) => script(turn));
   const steer = vi.spyOn(runtime, 'steerRun');
-  withdraw.unshift(provide(agentRuntime, runtime));
+  withdraw.unshift(standIn(agentRuntime, runtime));
   const runId = await start({ approvalRequired: true });
   await vi.waitFor(() => expect(statusOf(runId)).toBe('awaiting_approval'));
   const stepId = onlyStep().id;

@@ -60,6 +60,8 @@ function scriptBrief(ticker: string): void {
   call('render_stock_brief', { packId: STOCKS.packId, tickers: [{ ticker, quote: QUOTE }] });
   const payload = { name: `Brief on ${ticker}`, type: 'document', content: `${ticker} stands at $200.00.` };
   call('output', { kind: 'artifact', payload });
+  // The check of the document against what was read.
+  models.reply('{"unsupported": []}');
   models.reply(`The brief is saved: ${ticker} is up 1% at $200.00, and there is no news about it.`);
 }
 

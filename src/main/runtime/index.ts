@@ -61,3 +61,4 @@ export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './gu
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';
 export { rfpTaskCapability } from './guards/rfpTaskScope.ts';
 export { observeBefore, registerObserver, type LifecycleEvent } from './turn/tools/lifecycleObservers.ts';
+export { agentRuntime } from './theRuntime.ts';

@@ -1,12 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import { chatMessages, getDb } from '#main/db/index.ts';
-import { AgentRuntime } from '#main/runtime/index.ts';
+import { AgentRuntime, agentRuntime } from '#main/runtime/index.ts';
 import { toolRegistry, type ToolInput } from '#main/tools/index.ts';
 import type { CompileSessionState } from '#shared/schemas/compileSession.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import type { ModelRequest, Part } from '#tests/support/standIns/modelStandIns.ts';
 import { answerAsCompileAgent } from '#tests/support/standIns/offline/compileAgent.ts';
 import { listOf } from '#tests/support/standIns/protocol.ts';
@@ -54,7 +53,7 @@ export function useBuilds() {
     });
     toolRegistry.register({ ...tool, name: 'send_note', execute: async (input) => world.sent.push(input) });
     const runtime = new AgentRuntime();
-    const stops = [provide(agentRuntime, runtime), startBuilds()];
+    const stops = [standIn(agentRuntime, runtime), startBuilds()];
     stop = async () => {
       stops[1]?.();
       await runtime.shutdown();

@@ -1,5 +1,5 @@
-import { agentRuntime } from '#main/contracts/agents.ts';
 import type { LlmMessage } from '#main/models/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { readableName } from '#shared/readableName.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';

@@ -1,7 +1,6 @@
 import { eq } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { agents, chatMessages, chatSessions, getDb, timestamp } from '#main/db/index.ts';
-import { chatHistory, isOnPrivateRoute } from '#main/runtime/index.ts';
+import { chatHistory, isOnPrivateRoute, agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { hasPassed, isLeftToRehearsal } from '../steps/stepRows.ts';

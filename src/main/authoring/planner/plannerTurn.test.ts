@@ -1,14 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { provide } from '#main/contracts/service.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { startOwnerGates } from '#main/engine/startOwnerGates.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { sendChatMessage } from '#main/runtime/index.ts';
+import { sendChatMessage, agentRuntime } from '#main/runtime/index.ts';
 import { useTestRuntime } from '#main/runtime/runtime.fixture.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { answerFriendly } from '#tests/support/standIns/friendlyAnswer.ts';
 import { FOLDER_SUMMARY_WORDS } from '#tests/support/standIns/offline/planner.ts';
 import { sessionWith } from '../authoring.fixture.ts';
@@ -23,7 +22,7 @@ const t = useTestRuntime();
 const { gmail } = usePlanner();
 
 beforeEach(() => {
-  onTestFinished(provide(agentRuntime, t.runtime));
+  onTestFinished(standIn(agentRuntime, t.runtime));
   onTestFinished(startOwnerGates());
 });
 

@@ -1,9 +1,9 @@
 import { and, eq } from 'drizzle-orm';
 import { redactSecretsDeep } from '#main/connections/index.ts';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { chatMessages, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import { readRun, sanitizeInputs } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { STEP_TEST_AGENT_ID, type SemanticDiagnostic } from '#shared/schemas/stepTest.ts';

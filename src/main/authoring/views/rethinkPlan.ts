@@ -1,7 +1,7 @@
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { chatMessages, timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { OPEN_STATES } from '#shared/schemas/authoringSession.ts';

@@ -162,8 +162,11 @@ const BoundMembers = class {
 
 /** The one way to the servers of the owner's connections. */
 export class MCPBridge extends BoundMembers {
+  protected readonly state: BridgeState;
+
   constructor(state: BridgeState = createBridgeState([toolKnowledge])) {
     super(state);
+    this.state = state;
     state.lifecycle = {
       connected: (connectionId) => scheduleTokenRefresh(state, connectionId),
       lost: (connectionId, uptimeMs) => void restartLostConnection(state, connectionId, uptimeMs),

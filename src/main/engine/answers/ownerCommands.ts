@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { eq } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { hasHeldBack, isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { wasHeldBack } from '../checks/heldBack.ts';
 import { chatGateStore } from '../gates/chatGateStore.ts';

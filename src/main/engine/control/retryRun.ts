@@ -1,8 +1,8 @@
 import { asc, eq, sql } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { forgetObservedSteps } from '#main/oversight/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { HELD_BACK_INPUT_KEY, hasHeldBack } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { readStepEvents } from '../loop/stepRow.ts';

@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { hasFoundNothing, summaryOfRun, withoutSummary } from '#main/feed/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';

@@ -1,9 +1,9 @@
 import { and, eq, ne, notInArray } from 'drizzle-orm';
-import { agentRuntime, type StepResult } from '#main/contracts/agents.ts';
+import { type StepResult } from '#main/contracts/agents.ts';
 import { getDb, workflowRuns } from '#main/db/index.ts';
 import { reconstructAssistantTurn, type LlmMessage } from '#main/models/index.ts';
 import { mergeOutcomeEvidenceVerdict, verifyRunOutcome } from '#main/oversight/index.ts';
-import { closedSteps } from '#main/runtime/index.ts';
+import { closedSteps, agentRuntime } from '#main/runtime/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';

@@ -40,7 +40,8 @@ const thingsWithTodo = (calls: readonly Call[]): Set<unknown> =>
   new Set(
     calls.flatMap(({ input: { kind, about, payload }, result: { tool, outcome } }) => {
       const thing = about ?? (isRecord(payload) ? payload.about : undefined);
-      return tool === 'output' && outcome === 'ok' && kind === 'todo' && thing ? String(thing) : [];
+      const isNamed = typeof thing === 'string' || typeof thing === 'number';
+      return tool === 'output' && outcome === 'ok' && kind === 'todo' && isNamed ? String(thing) : [];
     }),
   );
 

@@ -1,8 +1,8 @@
 /** The cards of chats in which an agent has stopped for the owner. */
 import { and, eq } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatInputGates, chatSessions, getDb } from '#main/db/index.ts';
 import { programForRoomSession } from '#main/rooms/definitions/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import {

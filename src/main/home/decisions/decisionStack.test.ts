@@ -1,5 +1,4 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import {
   feedItems,
   getDb,
@@ -14,6 +13,7 @@ import { addOpportunity } from '#main/programs/rfp/proposals/proposals.fixture.t
 import { addChat, addRoom, WORKSPACE } from '#main/rooms/definitions/room.fixture.ts';
 import { askRoom, requestReaches, useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { addRun } from '#main/rooms/workspace/activity/activity.fixture.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { validateDecisionCardActions } from '#shared/feed/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';

@@ -1,8 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { sessionWith } from '#main/authoring/authoring.fixture.ts';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   authoringCompileSessions,
   feedItems,
@@ -28,6 +26,7 @@ import { addReviewingRoom } from '#main/rooms/reviews/review.fixture.ts';
 import { createRoomSetupItem } from '#main/rooms/setup/interview/items.ts';
 import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { rankFor, validateDecisionCardActions } from '#shared/feed/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { isAgentWaiting } from '#shared/home/index.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { formatDecisionCommandRef, getDecisionCommand } from '#shared/rooms/index.ts';
@@ -35,6 +34,7 @@ import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { decisionStack, waitingCards } from './decisionStack.ts';
 import { FAILURE_CAUSE_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
+import { standIn } from '#tests/support/standIn.ts';
 
 useTestDatabase();
 // The set-up questions of a new workspace.
@@ -187,7 +187,7 @@ it.each<[string, () => unknown, object]>([
     'a question in a chat that leaves no trace',
     () => {
       const sessionId = addChat({ incognito: true, title: 'Secret' });
-      provide(agentRuntime, { waitingChats: () => [{ sessionId, kind: 'question' }] } as never);
+      standIn(agentRuntime, { waitingChats: () => [{ sessionId, kind: 'question' }] } as never);
     },
     { title: 'An incognito chat has a question for you', meta: null, actions: [{ id: 'open' }] },
   ],

@@ -3,15 +3,14 @@ import { sessionWith, step } from '#main/authoring/authoring.fixture.ts';
 import { callAsPlanner, usePlanner } from '#main/authoring/planner/planner.fixture.ts';
 import { updateSessionRow } from '#main/authoring/sessions/sessionRows.ts';
 import { closeTestRun, openTestRun } from '#main/authoring/stepTests/testRecords.ts';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import { authoringCompileSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { chatGateStore } from '#main/engine/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { AgentRuntime } from '#main/runtime/index.ts';
+import { AgentRuntime, agentRuntime } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import type { StepConfigurationPatch } from '#shared/schemas/stepConfiguration.ts';
 import type { WorkflowGraphCommand } from '#shared/schemas/workflowGraph.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { folderSummaryProposal } from '#tests/support/standIns/offline/planner.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { router } from '../procedure.ts';
@@ -216,7 +215,7 @@ test("the owner's answer settles its question and reaches the step", async () =>
 });
 
 test('a rethink clears the plan in one event, and only for the revision that was seen', async () => {
-  onTestFinished(provide(agentRuntime, new AgentRuntime()));
+  onTestFinished(standIn(agentRuntime, new AgentRuntime()));
   const session = await draft();
   session.set('mail', { state: 'testing' });
   const { revision } = session.read();

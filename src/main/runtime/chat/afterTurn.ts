@@ -1,8 +1,9 @@
-import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
+import { type AgentTask } from '#main/contracts/agents.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
 const log = createLogger('chat');

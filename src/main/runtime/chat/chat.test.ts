@@ -1,7 +1,5 @@
 import { not } from 'drizzle-orm';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   artifacts,
@@ -27,6 +25,7 @@ import { runWorkbench } from '#main/tools/index.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { getChatMessages } from './chatMessages.ts';
 import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
@@ -37,7 +36,7 @@ const { models } = useModelStandIns();
 const t = useTestRuntime();
 
 beforeEach(() => {
-  onTestFinished(provide(agentRuntime, t.runtime));
+  onTestFinished(standIn(agentRuntime, t.runtime));
   // Spent with the first call, so that nothing else asks the models for an answer.
   upsertSetting('w', 'monthly_budget_usd', '0.000001');
 });

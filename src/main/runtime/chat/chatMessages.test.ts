@@ -1,6 +1,4 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   chatMessages,
@@ -12,7 +10,9 @@ import {
 } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { MAX_USER_MESSAGE_LENGTH } from '#main/lib/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { getChatMessages, newestMessages } from './chatMessages.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 import { routeAgent } from './routeAgent.ts';
@@ -22,7 +22,7 @@ const { models } = useModelStandIns();
 const t = useTestRuntime();
 
 beforeEach(() => {
-  onTestFinished(provide(agentRuntime, t.runtime));
+  onTestFinished(standIn(agentRuntime, t.runtime));
   onTestFinished(() => incognitoChatStore.clear(SESSION));
   onTestFinished(() => void vi.useRealTimers());
   // Spent with the first call, so that nothing else asks the models for an answer.

@@ -1,5 +1,4 @@
 import { and, count, desc, eq, max, not, or, sql, type SQL } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import {
   agents,
   auditTrail,
@@ -29,6 +28,7 @@ import {
   ROOM_SESSION_TITLE_PREFIX,
 } from '#shared/schemas/chatSessionTitles.ts';
 import { extractRunOutputText } from '#shared/sourceLinks.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 
 export type ChatSession = typeof chatSessions.$inferSelect;

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { ChatStreamEvent, WaitingChat } from '#shared/schemas/chatStream.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { listChatSessions } from './chatSessions.ts';
 
 /**

@@ -1,6 +1,4 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import {
   connections,
   getDb,
@@ -12,14 +10,16 @@ import {
 import { pruneStalePatterns } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { ConnectionConfigSchema } from '#shared/schemas/connectionConfig.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { SESSION, useTestRuntime, useTool } from '../runtime.fixture.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { sendChatMessage } from './sendChatMessage.ts';
 
 const { models } = useModelStandIns();
 const t = useTestRuntime();
 
 beforeEach(() => {
-  onTestFinished(provide(agentRuntime, t.runtime));
+  onTestFinished(standIn(agentRuntime, t.runtime));
   // Spent with the first call, so that no summary takes a scripted answer.
   upsertSetting('w', 'monthly_budget_usd', '0.000001');
 });

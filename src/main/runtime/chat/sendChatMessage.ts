@@ -1,10 +1,11 @@
 import { desc, eq } from 'drizzle-orm';
-import { agentRuntime, type AgentTask } from '#main/contracts/agents.ts';
+import { type AgentTask } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
 import { markOutsideText, markWork, screenMessage, refusal } from '#main/lib/index.ts';
 import { mergeDirectMaterialRefs } from '../context/materialRefs.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { resolveModelUnaliased } from '../turn/chooseModel.ts';
 import { followTurn } from './afterTurn.ts';
 import { chatHistory } from './chatMessages.ts';

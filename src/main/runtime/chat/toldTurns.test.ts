@@ -1,10 +1,10 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import { chatMessages, getDb, upsertSetting } from '#main/db/index.ts';
 import { forgetByMessage } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { savedAnswers, SESSION, useTestRuntime, useTool } from '../runtime.fixture.ts';
+import { agentRuntime } from '../theRuntime.ts';
 import { sendChatMessage } from './sendChatMessage.ts';
 import { startForgettingTurns } from './toldTurns.ts';
 
@@ -14,7 +14,7 @@ const t = useTestRuntime();
 const TAIL = 'Tallowgate: 45 days late';
 
 beforeEach(() => {
-  onTestFinished(provide(agentRuntime, t.runtime));
+  onTestFinished(standIn(agentRuntime, t.runtime));
   onTestFinished(startForgettingTurns());
   onTestFinished(() => void vi.useRealTimers());
   // Spent with the first call, so that nothing else asks the models for an answer.

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
+import { type AgentRuntime } from '#main/contracts/agents.ts';
 import type { LifecycleEvent } from '#main/runtime/index.ts';
 import { credentialVault, type CredentialVault } from '#main/contracts/credentials.ts';
 import { provide } from '#main/contracts/service.ts';
@@ -13,8 +13,9 @@ import {
   upsertSetting,
 } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
-import { sendChatMessage } from '#main/runtime/index.ts';
+import { sendChatMessage, agentRuntime } from '#main/runtime/index.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { observeDenialsAsContractEvents } from './observeDenials.ts';
 import { getAuthoringResumeWindowMs, recoverDeadChatTurns } from './recoverDeadChatTurns.ts';
@@ -29,7 +30,7 @@ const isChatSessionActive = () => false;
 beforeEach(() => {
   sendMessage.mockReset().mockResolvedValue('answer');
   onTestFinished(
-    provide(agentRuntime, { sendMessage, isChatSessionActive } as Partial<AgentRuntime> as AgentRuntime),
+    standIn(agentRuntime, { sendMessage, isChatSessionActive } as Partial<AgentRuntime> as AgentRuntime),
   );
   const planner = { permissions: ['read'], tools: ['draft'], enabledSkills: ['mail'] };
   getDb()

@@ -1,8 +1,7 @@
 import { eq, inArray } from 'drizzle-orm';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { agents, authoringSessions, chatMessages, getDb, getSqlite, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { chatHistory, isOnPrivateRoute } from '#main/runtime/index.ts';
+import { chatHistory, isOnPrivateRoute, agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 
 const log = createLogger('chat-recovery');

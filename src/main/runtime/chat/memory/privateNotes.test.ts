@@ -1,6 +1,4 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import { agents, chatMessages, getDb, timestamp } from '#main/db/index.ts';
 import {
   insertMemoryItem,
@@ -14,9 +12,11 @@ import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { builtInTools } from '#main/tools/index.ts';
 import { chatChannel } from '#shared/schemas/agentEvent.ts';
 import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { answerAboutKnowledge } from '#tests/support/standIns/offline/knowledge.ts';
 import { answerAboutMemory } from '#tests/support/standIns/offline/memory.ts';
 import { useTestRuntime, useTool } from '../../runtime.fixture.ts';
+import { agentRuntime } from '../../theRuntime.ts';
 import { createChatSession } from '../chatSessions.ts';
 import { routeAgent } from '../routeAgent.ts';
 import { sendChatMessage } from '../sendChatMessage.ts';
@@ -42,7 +42,7 @@ const readBy = (text: string, requests = models.requests) =>
   new Set(requests.filter(({ body }) => JSON.stringify(body).includes(text)).map(({ body }) => body.model));
 
 test('what is noted of a private chat reaches no other model, and is remembered in the next private chat', async () => {
-  onTestFinished(provide(agentRuntime, t.runtime));
+  onTestFinished(standIn(agentRuntime, t.runtime));
   credentials.accessToken = 'token';
   vi.stubEnv('TAVRIN_PROXY_URL', models.baseUrls.openai.replace(/\/v1$/, '/'));
   onTestFinished(() => void vi.stubEnv('TAVRIN_PROXY_URL', undefined));

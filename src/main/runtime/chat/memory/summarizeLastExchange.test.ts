@@ -1,18 +1,18 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
-import { provide } from '#main/contracts/service.ts';
 import { getDb, knowledgeClaims, memoryItems } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
 import { SESSION, useTestRuntime, useTool } from '../../runtime.fixture.ts';
+import { agentRuntime } from '../../theRuntime.ts';
 import { sendChatMessage } from '../sendChatMessage.ts';
 import { summarizeLastExchange } from './summarizeLastExchange.ts';
 
 const { models } = useModelStandIns();
 const t = useTestRuntime();
-beforeEach(() => onTestFinished(provide(agentRuntime, t.runtime)));
+beforeEach(() => onTestFinished(standIn(agentRuntime, t.runtime)));
 
 /** One turn and what follows it, with the models' replies. Answers what was asked after the turn, if anything was. */
 async function exchange(said: string, ...replies: Part[][]): Promise<string | undefined> {

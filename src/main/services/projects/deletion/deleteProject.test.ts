@@ -3,7 +3,7 @@ import path from 'node:path';
 import { eq } from 'drizzle-orm';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getWorkspaceDir } from '#main/config/index.ts';
-import { agentRuntime, type AgentRuntime } from '#main/contracts/agents.ts';
+import { type AgentRuntime } from '#main/contracts/agents.ts';
 import {
   type AuditTrail,
   chatSessions,
@@ -18,8 +18,10 @@ import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { provide } from '#main/contracts/service.ts';
 import { importFileAsArtifact } from '#main/files/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useDataFolder } from '../../dataFolder.fixture.ts';
 import { archiveProject, getActiveProject, getProject } from '../projects.ts';
 import { deleteProject } from './deleteProject.ts';
@@ -162,7 +164,7 @@ it('ends the conversations of the workspace before it removes them', async () =>
       return true;
     },
   };
-  onTestFinished(provide(agentRuntime, runtime as AgentRuntime));
+  onTestFinished(standIn(agentRuntime, runtime as AgentRuntime));
   await deleteProject('gone');
   expect(ended).toEqual(['live']);
   expect(getDb().select({ id: chatSessions.id }).from(chatSessions).all()).toEqual([{ id: 'other' }]);

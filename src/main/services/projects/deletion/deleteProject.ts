@@ -1,6 +1,5 @@
 import { and, count, eq, inArray } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import {
   agents,
   artifacts,
@@ -23,6 +22,7 @@ import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import { getProject, leaveProject, listProjects, type Project } from '../projects.ts';
 import { purgeEveryRoom } from '#main/rooms/definitions/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { finishDeletion, markDeleted } from './finishDeletion.ts';
 import { isProtectedProjectDir } from './projectFolder.ts';
 

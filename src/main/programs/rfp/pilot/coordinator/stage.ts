@@ -1,11 +1,11 @@
 /** The one stage of a coordinator run. It only chooses: the action is carried out once the run has completed. */
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, runSteps } from '#main/db/index.ts';
 import { readRun, type StageOutcome } from '#main/engine/index.ts';
 import { ChannelKnowledgeSnapshotSchema, renderChannelKnowledgeSnapshot } from '#main/knowledge/index.ts';
 import { hashJson } from '#main/lib/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { parseAction, RFP_COORDINATOR_SHAPES, RfpConversationActionSchema } from './actionContract.ts';

@@ -1,9 +1,9 @@
 /** One model step drafts a task, for a workspace whose proposal workflow cannot run. Nobody reviews it. */
 import { and, eq, isNull } from 'drizzle-orm';
 import { z } from 'zod';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { getDb, rfpEmailConversations as conversations, rfpEmailTasks as tasks } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { withinCompanyFacts } from '../../proposals/drafting/review.ts';
 import { parseJson } from '../../proposals/drafting/stageModel.ts';

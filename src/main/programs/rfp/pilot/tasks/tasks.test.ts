@@ -1,11 +1,11 @@
 import { eq } from 'drizzle-orm';
 import { expect, it, vi } from 'vitest';
-import { agentRuntime } from '#main/contracts/agents.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { getDb, playbooks, rfpEmailTasks, workflowRuns } from '#main/db/index.ts';
 import { readRun } from '#main/engine/index.ts';
 import { captureStateEntity } from '#main/knowledge/index.ts';
 import { ensureRfpProposalPlaybook } from '#main/plans/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { send } from '#tests/support/standIns/web/site.ts';
 import { NOTICE } from '../../proposals/proposals.fixture.ts';
 import { rfpModule } from '../../startRfp.ts';

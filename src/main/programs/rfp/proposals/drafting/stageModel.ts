@@ -1,6 +1,6 @@
 /** One judgment of a stage: a model call without tools, memory or anything else of the workspace. */
 import type { z } from 'zod';
-import { agentRuntime } from '#main/contracts/agents.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ProposalRequest } from '../request.ts';
 import { RFP_PROPOSAL_ROLE_PROFILES, type ProposalRole } from './prompts.ts';
