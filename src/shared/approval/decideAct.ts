@@ -20,6 +20,9 @@ export interface Act {
   isReviewed?: boolean | undefined;
 }
 
+/** What a road hands on whole, so that no fact of it is lost on the way. */
+export type ActFacts = Omit<Act, 'effect' | 'asksEachTime'>;
+
 /** What is known of the work at the moment of the call. */
 export interface Standing {
   /** Somebody has started this by hand. */

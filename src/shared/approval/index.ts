@@ -26,4 +26,11 @@ export { timeInWords } from './readableTime.ts';
 export { formatFriendlyDate } from './formatFriendlyDate.ts';
 export type { MailboxActionSummary } from './mailboxActionSummary.ts';
 export { vendorNameFromArgs, withVendorName } from './vendorName.ts';
-export { decideAct, type Act, type ActDecision, type ActReason, type Standing } from './decideAct.ts';
+export {
+  decideAct,
+  type ActFacts,
+  type Act,
+  type ActDecision,
+  type ActReason,
+  type Standing,
+} from './decideAct.ts';

@@ -13,7 +13,7 @@ import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import {
   currenciesIn,
-  type Act,
+  type ActFacts,
   type ApprovalPresentationInput,
   type Standing,
 } from '#shared/approval/index.ts';
@@ -90,9 +90,8 @@ export interface ConnectionCall {
   sideEffect: SideEffectType;
   /** Doing it again has no further effect. */
   isIdempotent: boolean;
-  /** Who gets it, if it tells people something. */
-  reaches: Act['reaches'];
-  target?: Act['target'];
+  /** All else that decides whether the owner is asked, on every road. */
+  act: ActFacts;
   /** Asks the owner every time. */
   forceConfirm: boolean;
   connectionName: string;
@@ -138,10 +137,12 @@ export function describeCall(
     input,
     sideEffect,
     isIdempotent: mcpBridge.getMcpToolContract(qualifiedName)?.isIdempotent ?? false,
-    reaches,
-    target: isReadOnlySideEffect(sideEffect)
-      ? undefined
-      : targetOf({ workspaceId, tool: qualifiedName, input: redactValue(input, secrets) }, openSteps),
+    act: {
+      reaches,
+      target: isReadOnlySideEffect(sideEffect)
+        ? undefined
+        : targetOf({ workspaceId, tool: qualifiedName, input: redactValue(input, secrets) }, openSteps),
+    },
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||

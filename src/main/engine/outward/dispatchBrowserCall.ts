@@ -37,7 +37,7 @@ export function dispatchBrowserCall(
       return {
         ...call,
         // The page's own rules say more.
-        target: 'known' as const,
+        act: { ...call.act, target: 'known' as const },
         sideEffect: isBrowserActingTool(tool) ? call.sideEffect : ('external_read' as const),
         forceConfirm: call.forceConfirm || alwaysAsks,
         page: { ...rulingOf(plan), lastCheck },

@@ -15,7 +15,7 @@ const call: ConnectionCall = {
   input: { to: 'Ada' },
   sideEffect: 'external_send',
   isIdempotent: false,
-  reaches: 'people_he_knows',
+  act: { reaches: 'people_he_knows' },
   forceConfirm: false,
   connectionName: 'Mail',
   integrationId: undefined,

@@ -6,7 +6,7 @@ import { getDb, programRoomActionDecisions, programRoomActionGrants, timestamp }
 import { roomAuthority } from '#main/rooms/directory/index.ts';
 import {
   decideAct,
-  type Act,
+  type ActFacts,
   type ActDecision,
   type ActReason,
   type Standing,
@@ -33,9 +33,7 @@ export interface RoomActionRequest {
   forceConfirm?: boolean | undefined;
   /** He is asked once more about something that he may have allowed: then that does not count. */
   isDoubted?: boolean | undefined;
-  /** Of a message: who gets it. */
-  reaches?: Act['reaches'];
-  target?: Act['target'];
+  act?: ActFacts;
   /** Left out, the owner is. */
   whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk' | 'hasOutsideText'> | undefined;
 }
@@ -118,11 +116,11 @@ const unspentApproval = ({
   );
 
 const inRoom = (
-  { action, reaches, target, forceConfirm, isDoubted }: RoomActionRequest,
+  { action, act, forceConfirm, isDoubted }: RoomActionRequest,
   standing?: Partial<Standing>,
 ): ActDecision =>
   decideAct(
-    { effect: action.sideEffect, reaches, target, asksEachTime: forceConfirm || isDoubted },
+    { ...act, effect: action.sideEffect, asksEachTime: forceConfirm || isDoubted },
     { isOwnerHere: true, ...standing, isInRoom: true },
   );
 

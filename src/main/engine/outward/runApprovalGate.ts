@@ -55,9 +55,9 @@ const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalO
 export async function runApprovalGate(request: ApprovalRequest): Promise<ApprovalOutcome> {
   const { call, options, reason } = request;
   if (options.roomScope) return approveInRoom(request, options.roomScope);
-  const { sideEffect, reaches, target, forceConfirm, input } = call;
+  const { sideEffect, act, forceConfirm, input } = call;
   const decision = decideAct(
-    { effect: sideEffect, reaches, target, asksEachTime: forceConfirm || reason !== undefined },
+    { ...act, effect: sideEffect, asksEachTime: forceConfirm || reason !== undefined },
     {
       isOwnerHere: true,
       ...options.whoIsThere,
@@ -92,7 +92,7 @@ async function approveInRoom(
   { call, options, reason }: ApprovalRequest,
   scope: RoomScope,
 ): Promise<ApprovalOutcome> {
-  const { toolName, connectionId, input, reaches, target } = call;
+  const { toolName, connectionId, input, act } = call;
   const { workspaceId } = options;
   if (!programRooms.getProgramRoomAccessSet(workspaceId, scope).connectionIds.has(connectionId)) {
     return reject(`"${toolName}" was not run: ${call.connectionName} is not connected to this room.`);
@@ -100,8 +100,7 @@ async function approveInRoom(
   const authorityFor = (payload: ToolArgs): RoomActionRequest => ({
     workspaceId,
     scope,
-    reaches,
-    target,
+    act,
     whoIsThere: options.whoIsThere,
     forceConfirm: call.forceConfirm,
     isDoubted: reason !== undefined,

@@ -60,13 +60,13 @@ export function doubtsAbout(
 }
 
 export function metaOf(
-  { qualifiedName: tool, reaches }: ConnectionCall,
+  { qualifiedName: tool, act }: ConnectionCall,
   input: ToolArgs,
   { secrets, incognito }: DispatchOptions,
 ): SendMeta {
   if (incognito) return { tool, call: 'its words are not kept' };
   const addressee = addresseeOf(input);
-  const people = reaches && recipientsIn(input);
+  const people = act.reaches && recipientsIn(input);
   return redactValue(
     {
       tool,

@@ -65,7 +65,7 @@ function CharterFields({ stored }: { stored: Texts }) {
   const texts = { ...stored, ...edits };
 
   async function save(field: TextName, sent = texts) {
-    const isUnchanged = sent.goalText === stored.goalText && sent.guardrailsText === stored.guardrailsText;
+    const isUnchanged = Object.entries(stored).every(([name, text]) => sent[name as TextName] === text);
     // While a save is under way, what is stored is about to change.
     if (isUnchanged && !upsert.isPending) return;
     setStatus({ field, state: 'saving' });
