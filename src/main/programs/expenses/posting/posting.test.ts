@@ -16,6 +16,7 @@ import { useRoomRuns } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { importOf } from '#shared/expenses/expense.fixture.ts';
 import { docNumberOf, type ExpenseActionState, type ExpenseCandidate } from '#shared/expenses/index.ts';
 import type { RoomResult } from '#shared/rooms/index.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { QUICKBOOKS_CONNECTION } from '#tests/support/standIns/connectQuickbooks.ts';
 import { quickbooksFault } from '#tests/support/standIns/quickbooksStandIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -196,11 +197,11 @@ it.each([
   ['another action', { expenseActionId: 'other' }, 'is not bound to the approved commit run'],
 ])('posts nothing for %s', async (_what, forged, error) => {
   const { approve, action } = await expense();
-  const start = vi.spyOn(executionEngine, 'startRun').mockImplementation(() => {});
+  const letStart = standIn(executionEngine, { startRun: () => {} });
   await approve();
   const runId = action().preparedRunId!;
   writeRun(runId, { inputs: { ...readRun(runId)?.inputs, ...forged } });
-  start.mockRestore();
+  letStart();
   executionEngine.startRun(runId);
   await vi.waitFor(() => expect(readRun(runId)?.error).toContain(error));
   expect([readRun(runId)?.status, posts()]).toEqual(['failed', []]);
