@@ -2,7 +2,12 @@
 import { and, eq, inArray, sql } from 'drizzle-orm';
 import { getDb, homeCardVerdicts, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { DecisionCard, DecisionCardKind, FeedBand } from '#shared/feed/index.ts';
+import {
+  DECISION_KINDS,
+  type DecisionCard,
+  type DecisionCardKind,
+  type FeedBand,
+} from '#shared/feed/index.ts';
 import {
   decisionHomeScore,
   decisionIsCritical,
@@ -40,18 +45,12 @@ export interface CuratorSnapshot {
 const snapshots = new Map<string, CuratorSnapshot>();
 const judged = new Map<string, string>();
 
-/**
- * Where work stands still until the owner answers, no text may talk the card down, as with an agent that waits; the
- * set-up keeps an order of its own.
- */
-const NEVER_RANKED: ReadonlySet<DecisionCardKind> = new Set(['blocked', 'work_held', 'setup']);
-
 /** What is due stands first whatever the ranking says, and what may be a fraud stands last. */
 const rankableDecisions = (cards: readonly DecisionCard[]): DecisionCard[] =>
   cards.filter(
     (card) =>
       !card.isDoubtful &&
-      !NEVER_RANKED.has(card.kind) &&
+      DECISION_KINDS[card.kind].isRanked &&
       !isAgentWaiting(card) &&
       !decisionIsCritical(card.rank),
   );

@@ -240,6 +240,6 @@ it.each([
   ['source_degraded', 'Source'],
   ['rfp_deadline', 'RFP'],
   ['mail_sender', 'Decision'],
-])('calls a card of kind %s %s', (kind, label) => {
+] as const)('calls a card of kind %s %s', (kind, label) => {
   expect(decisionKindLabel({ kind })).toBe(label);
 });
