@@ -22,7 +22,7 @@ import {
 } from '#shared/rfp/index.ts';
 import { RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 
-const RFP_BID_STAGES: readonly RfpStage[] = ['discovered', 'evaluating'];
+export const RFP_BID_STAGES: readonly RfpStage[] = ['discovered', 'evaluating'];
 const RFP_PROGRESS_STAGES: readonly RfpStage[] = ['qualified', 'pursuing', 'drafting', 'review'];
 const RFP_BID_MIN_FIT = 75;
 const RFP_BID_CARD_CAP = 3;

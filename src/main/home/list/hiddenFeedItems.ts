@@ -1,5 +1,5 @@
 /** Which active cards of the feed no one is shown. They are few, so they are looked for from where the reason stands. */
-import { and, eq, inArray, isNull, sql, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, isNull, ne, sql, type SQL } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { programReporting } from '#main/contracts/feed.ts';
 import {
@@ -15,9 +15,11 @@ import {
 import { listRoomRows, programModule } from '#main/rooms/definitions/index.ts';
 import { recentSessions } from '#main/rooms/reviews/index.ts';
 import { opportunityCardKey, programWorkCardKey } from '#shared/home/index.ts';
+import { RfpStageSchema } from '#shared/rfp/index.ts';
 import { AGENT_BUILDER_ID_PREFIX, PLANNER_ID_PREFIX } from '#shared/schemas/systemAgents.ts';
 import { getHomeHiddenCards } from '../cards/hiddenCards.ts';
 import { hasSenderCards, programWorkOf } from '../cards/programWork.ts';
+import { RFP_BID_STAGES } from '../decisions/opportunityCards.ts';
 
 export const isActiveIn = (workspaceId: string): SQL | undefined =>
   and(eq(feedItems.workspaceId, workspaceId), eq(feedItems.state, 'active'));
@@ -120,6 +122,24 @@ export function getHomeFeedDismissalSelection(workspaceId: string): string[] {
   ];
 }
 
+const DECIDED_STAGES = RfpStageSchema.options.filter((stage) => !RFP_BID_STAGES.includes(stage));
+
+/** Bids that the owner pursues or has passed on are no news. Their room shows how they stand. */
+const decidedOpportunityCardIds = (workspaceId: string): string[] =>
+  getDb()
+    .select({ cardId: rfpOpportunities.feedItemId })
+    .from(rfpOpportunities)
+    .where(
+      and(
+        eq(rfpOpportunities.workspaceId, workspaceId),
+        // Named one by one, SQLite finds them by their index, past the thousands that nobody has decided on.
+        inArray(rfpOpportunities.stage, DECIDED_STAGES),
+        ne(rfpOpportunities.bidDecision, 'undecided'),
+      ),
+    )
+    .all()
+    .flatMap(({ cardId }) => cardId ?? []);
+
 /** Room cards that Home shows as part of a review, or under the sender of their mail. */
 export function coveredRoomCardIds(workspaceId: string): string[] {
   const ofReviews = activeReviews(workspaceId).flatMap(
@@ -158,6 +178,10 @@ export const hiddenFeedItemIds = (workspaceId: string, surface: 'home' | 'all'):
     ...recordProducerNarrationIds(workspaceId),
     ...moduleRoomReviewIds(workspaceId),
     ...(surface === 'home'
-      ? [...getHomeFeedDismissalSelection(workspaceId), ...coveredRoomCardIds(workspaceId)]
+      ? [
+          ...getHomeFeedDismissalSelection(workspaceId),
+          ...decidedOpportunityCardIds(workspaceId),
+          ...coveredRoomCardIds(workspaceId),
+        ]
       : []),
   ]);

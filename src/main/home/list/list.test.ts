@@ -11,6 +11,7 @@ import {
   workflowRuns,
 } from '#main/db/index.ts';
 import { addCardRow } from '#main/programs/inbox/ledger/ledger.fixture.ts';
+import { reopenOpportunity, setBidDecision } from '#main/programs/rfp/opportunities/stageMoves.ts';
 import { addCard } from '#main/rooms/cards/store/cards.fixture.ts';
 import { addRoom, WORKSPACE as W } from '#main/rooms/definitions/room.fixture.ts';
 import { registerProgramModule, type ProgramModule } from '#main/rooms/definitions/index.ts';
@@ -112,6 +113,25 @@ it('leaves out what the owner removed from Home, under the key that the card nam
   for (const { homeKey } of list().items) setHomeCardDismissed(W, homeKey, true);
   expect(list()).toEqual({ items: [], total: 0, hasMore: false });
   expect(idsOn('all')).toEqual(['bid card', 'note']);
+});
+
+it('shows no bid as news on which the owner has decided, until it is open again', () => {
+  const now = timestamp();
+  const [pursued, passed] = ['bridge', 'tunnel'].map((name) => {
+    addItem(name, { recordType: 'rfp_opportunity', dedupKey: name });
+    const row = { id: `${name}-bid`, workspaceId: W, dedupKey: name, title: name, feedItemId: name };
+    getDb()
+      .insert(rfpOpportunities)
+      .values({ ...row, createdAt: now, updatedAt: now })
+      .run();
+    return row.id;
+  });
+  setBidDecision(pursued!, 'bid');
+  setBidDecision(passed!, 'no_bid');
+  expect(idsOn('home')).toEqual([]);
+  expect(idsOn('all')).toEqual(['tunnel', 'bridge']);
+  reopenOpportunity(passed!);
+  expect(idsOn('home')).toEqual(['tunnel']);
 });
 
 it('shows a room’s review on the first page, however it is ranked', () => {

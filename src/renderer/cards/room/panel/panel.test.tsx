@@ -170,6 +170,19 @@ it('does not close a card with the second half of a double click on its answers'
   expect(inputsOf('programs.acknowledgeRoomRecord')).toEqual([]);
 });
 
+it('takes a suggested answer alone where it may settle what else is asked', async () => {
+  const PAYER = { key: 'payment_account', label: 'Which card or account paid for this?', open: true };
+  const { button, inputsOf } = await openCard({
+    workType: 'expense_candidate',
+    missing: [DAY, PAYER],
+    status: 'needs_input',
+  });
+  await button('Send answers').click();
+  await expect
+    .poll(() => inputsOf('programs.submitRoomResultAnswers'))
+    .toMatchObject([{ values: { day: 'Tuesday', payment_account: '' } }]);
+});
+
 it('repeats the request id of unchanged expense answers only', async () => {
   const { button, see, main, inputsOf } = await openCard({ workType: 'expense_candidate', missing: [DAY] });
   main.answer('programs.submitRoomResultAnswers', () => Promise.reject(new Error('The disk is full.')));

@@ -30,9 +30,9 @@ function answersAction({
 }: CardPanel): WorkItemAction {
   const sends = view.answerMode === 'send';
   const saving = work.isDoing('answers', 'save');
-  const nothingToDo = sends
-    ? !(edits.dirty || view.allAnswered) || answersSent
-    : !edits.dirty && !view.unsavedGuesses;
+  // One answer may settle the rest: nobody needs to say which account paid for a private purchase.
+  const isChanged = edits.dirty || view.unsavedGuesses;
+  const nothingToDo = sends ? !(isChanged || view.allAnswered) || answersSent : !isChanged;
   const sendLabel = view.hasChoices && !view.isExpense ? 'Use these answers' : 'Send answers';
   const label = saving ? 'Saving…' : !sends ? 'Save answers' : view.isDraft ? 'Update reply' : sendLabel;
   return typed(
