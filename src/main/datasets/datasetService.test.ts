@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import { datasetLineage, datasets, getDb } from '#main/db/index.ts';
+import { chatSessions, datasetLineage, datasets, getDb, timestamp } from '#main/db/index.ts';
 import { searchWorkspace, type ToolExecutionContext, type ToolInput } from '#main/tools/index.ts';
 import type { ValidationRule } from '#shared/schemas/dataset.ts';
 import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
@@ -27,6 +27,18 @@ function call(name: string, input: ToolInput, workspaceId = 'w') {
   const context = { workspaceId, task: { sessionId: 'chat' } } as ToolExecutionContext;
   return [...datasetTools, searchWorkspace].find((tool) => tool.name === name)!.execute(input, context);
 }
+
+test('keeps no question of an incognito chat', async () => {
+  const { datasetId } = await importRows([{ pay: 1 }]);
+  const times = { createdAt: timestamp(), updatedAt: timestamp() };
+  getDb()
+    .insert(chatSessions)
+    .values({ id: 'chat', workspaceId: 'w', title: 'x', incognito: true, ...times })
+    .run();
+  await ask(datasetId, 'SELECT pay FROM data');
+  const kept = getDb().select().from(datasetLineage).where(eq(datasetLineage.op, 'query')).all();
+  expect(kept.map(({ detailsJson }) => detailsJson)).toEqual([{ rowCount: 1, truncated: false }]);
+});
 
 test('a profile tells ranges, few values, and what would mislead', async () => {
   const rows = numbered(200, (n) => ({

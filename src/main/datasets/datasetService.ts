@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { getDb, timestamp } from '#main/db/index.ts';
-import { ServiceError } from '#main/lib/index.ts';
+import { isIncognitoChat, ServiceError } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   type DatasetMetadata,
@@ -97,8 +97,13 @@ class DatasetServiceImpl {
     );
     const rows = found.slice(0, limit);
     const outcome = { rowCount: rows.length, truncated: found.length > limit };
-    const sql = input.sql?.trim() ? input.sql.slice(0, LINEAGE_SQL_CHARS) : undefined;
-    appendLineage(id, { op: 'query', runId: context.runId, detailsJson: { ...outcome, sql } });
+    const { runId, sessionId } = context;
+    const asked = { sql: input.sql?.trim().slice(0, LINEAGE_SQL_CHARS) || undefined, sessionId };
+    appendLineage(id, {
+      op: 'query',
+      runId,
+      detailsJson: { ...outcome, ...(!isIncognitoChat(sessionId) && asked) },
+    });
     const { fileWarnings: warnings = [] } = profile;
     return { rows, ...outcome, referencedColumns, ...(warnings.length > 0 && { warnings }) };
   }

@@ -1,7 +1,8 @@
 import { parse } from 'node:path';
 import { desktop } from '#main/contracts/desktop.ts';
+import { DATA_FILE_ENDINGS } from '#shared/documents/importFormats.ts';
 import { datasetService } from './datasetService.ts';
-import { DATA_FILE_ENDINGS, sourceOfFile } from './sourceOfFile.ts';
+import { sourceOfFile } from './sourceOfFile.ts';
 
 export interface PickedImports {
   canceled: boolean;
@@ -16,7 +17,7 @@ export interface PickedImports {
 export async function importPickedFiles(workspaceId: string): Promise<PickedImports> {
   const paths = await desktop.pickFiles({
     title: 'Import data',
-    filters: [{ name: 'Data files', extensions: DATA_FILE_ENDINGS }],
+    filters: [{ name: 'Data files', extensions: [...DATA_FILE_ENDINGS] }],
     multiple: true,
   });
   const outcome: PickedImports = { canceled: paths.length === 0, imported: [], failures: [] };

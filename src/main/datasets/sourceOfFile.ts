@@ -1,7 +1,10 @@
 import { extname } from 'node:path';
+import { DATA_FILE_ENDINGS } from '#shared/documents/importFormats.ts';
 import type { ImportSource } from '#shared/schemas/dataset.ts';
 
-const SOURCE_OF_ENDING: Record<string, (path: string) => ImportSource> = {
+type DataFileEnding = (typeof DATA_FILE_ENDINGS)[number];
+
+const SOURCE_OF_ENDING: Record<DataFileEnding, (path: string) => ImportSource> = {
   csv: (path) => ({ kind: 'csv', path }),
   tsv: (path) => ({ kind: 'csv', path, delimiter: '\t' }),
   json: (path) => ({ kind: 'json', path }),
@@ -10,10 +13,8 @@ const SOURCE_OF_ENDING: Record<string, (path: string) => ImportSource> = {
   xlsx: (path) => ({ kind: 'xlsx', path }),
 };
 
-export const DATA_FILE_ENDINGS = Object.keys(SOURCE_OF_ENDING);
-
 export function sourceOfFile(path: string): ImportSource {
-  const source = SOURCE_OF_ENDING[extname(path).slice(1).toLowerCase()]?.(path);
-  if (!source) throw new Error('This is no data file. Pick a CSV, JSON or Excel file.');
-  return source;
+  const ending = DATA_FILE_ENDINGS.find((known) => extname(path).toLowerCase() === `.${known}`);
+  if (!ending) throw new Error('This is no data file. Pick a CSV, JSON or Excel file.');
+  return SOURCE_OF_ENDING[ending](path);
 }

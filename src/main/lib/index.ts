@@ -1,7 +1,7 @@
 export * from './documents/index.ts';
 export * from './events/index.ts';
 export * from './flags.ts';
-export { isOfIncognitoChat, keepDocumentsClosed } from './incognitoChats.ts';
+export { isIncognitoChat, isOfIncognitoChat, keepDocumentsClosed } from './incognitoChats.ts';
 export * from './schedules/index.ts';
 export * from './search/index.ts';
 export { describeWorkspaceResources } from './describeWorkspaceResources.ts';

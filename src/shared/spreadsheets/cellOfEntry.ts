@@ -1,15 +1,20 @@
+import { REGION_HAS_DECIMAL_COMMA, withDecimalPoint } from '../decimalComma.ts';
 import { isMonthFirst } from '../isMonthFirst.ts';
 import type { Cell } from './content.ts';
 
 /** With a leading zero it is a code, and with more digits than a number can hold, too. */
-const AMOUNT = /^(-?)[$€£]?((?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d*)(?:\.\d+)?|\.\d+)(?: ?[€£])?(%?)$/;
+const AMOUNT =
+  /^(-?)(?:[$€£] ?)?((?:0|[1-9]\d{0,2}(?:,\d{3})+|[1-9]\d*)(?:\.\d+)?|\.\d+)(?: ?[€£])?(?:\s?(%))?$/;
 /** As accountants write what was spent or given back: (200.00), $(50.00). */
 const NEGATIVE = /^([$€£]?)\((.+)\)$/;
 const MAX_DIGITS = 15;
 const DAY = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4})$/;
 
-/** What a typed text means. A leading apostrophe keeps it as it is. */
-export function cellOfEntry(text: string): Cell {
+/**
+ * What a typed text means. A leading apostrophe keeps it as it is. 1.234 is a thousand where the comma parts off the
+ * decimals, as in the owner's region or in the table that the text comes from.
+ */
+export function cellOfEntry(text: string, hasDecimalComma = REGION_HAS_DECIMAL_COMMA): Cell {
   if (text === '') return null;
   if (text.startsWith("'")) return text.slice(1);
   if (text.startsWith('=') && text.length > 1) return { formula: text, value: null };
@@ -17,7 +22,7 @@ export function cellOfEntry(text: string): Cell {
   if (/^(?:true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
   const day = dayOf(trimmed);
   if (day) return day;
-  const [, sign, digits, percent] = AMOUNT.exec(trimmed) ?? [];
+  const [, sign, digits, percent] = AMOUNT.exec(hasDecimalComma ? withDecimalPoint(trimmed) : trimmed) ?? [];
   if (!digits || digits.replace(/\..*/, '').replaceAll(',', '').length > MAX_DIGITS) return text;
   return Number(`${sign}${digits.replaceAll(',', '')}${percent ? 'e-2' : ''}`);
 }

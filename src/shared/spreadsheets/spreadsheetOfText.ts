@@ -1,4 +1,5 @@
 /** Brings large libraries with it: load it on first use. */
+import { decimalCommaIn, withDecimalPoint } from '../decimalComma.ts';
 import { isTableLine, isTableSeparator, tableCells } from '../documents/tableLines.ts';
 import { cellOfEntry } from './cellOfEntry.ts';
 import type { SheetRow, SpreadsheetContent } from './content.ts';
@@ -20,7 +21,7 @@ const widthForCell = (text: string): number => (text.startsWith('=') ? 0 : 24 + 
 export function spreadsheetOfText(text: string): SpreadsheetContent {
   const plain = text.replaceAll(/^```.*\n?/gm, '');
   const tables = tablesOf(plain);
-  const content = sheetsToSpreadsheet(tables.length > 0 ? tables : parseSheets(plain));
+  const content = sheetsToSpreadsheet(withDecimalPoints(tables.length > 0 ? tables : parseSheets(plain)));
   for (const { columns, rows } of content.sheets) {
     // A note below the table runs on over the empty cells beside it.
     const isNote = (row: SheetRow) => columns.length > 1 && Object.values(row).filter(Boolean).length === 1;
@@ -40,13 +41,19 @@ export function spreadsheetOfText(text: string): SpreadsheetContent {
     for (const row of rows) {
       for (const [field, cell] of Object.entries(row)) {
         if (typeof cell !== 'string') continue;
-        row[field] = cellOfEntry(cell.startsWith('=') ? moveImportedFormula(cell) : cell);
+        row[field] = cellOfEntry(cell.startsWith('=') ? moveImportedFormula(cell) : cell, false);
       }
     }
   }
   typeColumnsByFormulas(content.sheets);
   return new TavrinFormulaEngine(content).evaluateAll();
 }
+
+/** Whoever answers in the owner's language may write its numbers, too. */
+const withDecimalPoints = (sheets: TextSheet[]): TextSheet[] =>
+  decimalCommaIn(sheets.flatMap(({ rows }) => rows.flat()))
+    ? sheets.map(({ name, rows }) => ({ name, rows: rows.map((row) => row.map(withDecimalPoint)) }))
+    : sheets;
 
 /** Each table is a sheet under the heading above it. Other lines stand below the table that they are next to. */
 function tablesOf(text: string): TextSheet[] {

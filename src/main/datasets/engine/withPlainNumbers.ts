@@ -1,11 +1,6 @@
-type Row = readonly string[];
+import { COMMA_NUMBER, decimalCommaIn } from '#shared/decimalComma.ts';
 
-/** 1.234,56 and 45,00 €: the comma parts off the cents, and the dot thousands. */
-const COMMA_NUMBER = /^(-?)(\(?)\p{Sc}? ?(-?)((?:[1-9]\d{0,2}(?:\.\d{3})+|\d+)(?:,\d+)?)\)? ?\p{Sc}?$/u;
-/** 1,234.56 and 12.5 */
-const POINT_NUMBER = /^-?\(?\p{Sc}? ?-?(?:\d{1,3}(?:,\d{3})+|\d+)\.\d+\)?$/u;
-/** 1,234 may be a thousand. */
-const HAS_DECIMALS = /\.\d{3},\d|,(?!\d{3}\b)\d/;
+type Row = readonly string[];
 
 /**
  * Turns numbers as most of the world writes them into those that the engine adds up. It would take 1.234 for little more
@@ -15,14 +10,12 @@ export function withPlainNumbers(
   rows: readonly Row[],
   delimiter: string,
 ): { rows: readonly Row[]; warnings: string[] } {
-  const marked = rows
-    .flatMap((row) => row.map((cell) => cell.trim()))
-    .filter((cell) => /\d[.,]\d/.test(cell));
-  const numbers = marked.filter((cell) => COMMA_NUMBER.test(cell));
-  const isPointed = marked.some((cell) => POINT_NUMBER.test(cell) && !COMMA_NUMBER.test(cell));
-  const isSure = numbers.some((cell) => HAS_DECIMALS.test(cell));
+  const cells = rows.flatMap((row) => row.map((cell) => cell.trim()));
+  const numbers = cells.filter((cell) => /\d[.,]\d/.test(cell) && COMMA_NUMBER.test(cell));
+  const isSure = decimalCommaIn(cells);
   // Columns are parted by semicolons where the comma is taken.
-  if (isPointed || numbers.length === 0 || !(isSure || delimiter === ';')) return { rows, warnings: [] };
+  if (isSure === false || numbers.length === 0 || !(isSure || delimiter === ';'))
+    return { rows, warnings: [] };
 
   const isOfNumbers = (at: number) =>
     rows.every((row) => !row[at]?.trim() || COMMA_NUMBER.test(row[at].trim()));

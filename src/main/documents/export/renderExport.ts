@@ -41,10 +41,11 @@ const damaged = () =>
 /** The format must be one of the document's `exportFormatsOf`. */
 export async function renderExport(
   document: StoredArtifact,
-  content: string,
+  storedContent: string,
   format: ExportFormat,
 ): Promise<RenderedExport> {
   const { name, type, filePath, fileFormat, contentFormat } = document;
+  const content = withoutCitationMarkers(storedContent, document.citations);
   // Of a document that is kept as its file, the content is only an extract.
   if (filePath && contentFormat !== 'blocknote' && (fileFormat === format || fileFormat === 'html')) {
     const data = await readFile(filePath).catch((cause: unknown) => {
@@ -63,6 +64,12 @@ export async function renderExport(
   const { bytes, hasOutwardFormulas } = await writeWorkbook(workbook);
   return { data: bytes, warnings: [...claims.warnings, ...(hasOutwardFormulas ? [OUTWARD_FORMULAS] : [])] };
 }
+
+/** They lead to a list that only the owner sees, and an offer goes to a customer. */
+const withoutCitationMarkers = (content: string, citations: StoredArtifact['citations']): string =>
+  content.replaceAll(/ ?\[cite:(\d+)\]/g, (marker, index) =>
+    citations?.some((citation) => citation.index === Number(index)) ? '' : marker,
+  );
 
 const WrittenSchema = z.object({
   bytes: z.instanceof(Uint8Array),

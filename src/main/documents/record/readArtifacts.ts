@@ -16,6 +16,7 @@ import type { ArtifactPreview } from '#shared/documents/index.ts';
 import { type Artifact, contentTimeOf } from '#shared/schemas/artifact.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import type { DocumentRow } from '../documentRecord.ts';
+import { changedSources } from './changedSources.ts';
 
 /** An agent may write many times a second, and the window loads the whole document for every event. */
 const UPDATE_PAUSE_MS = 200;
@@ -57,11 +58,18 @@ export function noteIncludedDraft(before: StoredArtifact): void {
 }
 
 /** For an editor, which need not hold on to a draft that the content includes. */
-export function getArtifactForEditor(id: string): (StoredArtifact & { includedDraft?: string }) | null {
+export function getArtifactForEditor(
+  id: string,
+): (StoredArtifact & { includedDraft?: string; changedSources?: string[] }) | null {
   const document = getArtifact(id);
   if (!document) return null;
   const includedDraft = includedDraftOf(document);
-  return includedDraft === undefined ? document : { ...document, includedDraft };
+  const changed = changedSources(document);
+  return {
+    ...document,
+    ...(includedDraft !== undefined && { includedDraft }),
+    ...(changed.length > 0 && { changedSources: changed }),
+  };
 }
 
 /** A document as `idx_artifacts_list` has it. */

@@ -7,12 +7,20 @@ export async function extractPdf(bytes: Buffer): Promise<Extraction> {
     const document = await getDocumentProxy(new Uint8Array(bytes), { verbosity: 0 });
     const { text: pages } = await extractText(document, { mergePages: false });
     const answers = await formAnswers(document);
-    return { content: [...pages, answers].filter(Boolean).join('\n\n') };
+    return { content: [...withEmptyPagesNamed(pages), answers].filter(Boolean).join('\n\n') };
   } catch (cause) {
     const isLocked = cause instanceof Error && cause.name === 'PasswordException';
     throw new Refusal(isLocked ? 'locked' : 'damaged', { cause });
   }
 }
+
+/** A scanned page among typed ones would be missed by nobody. A file without any text is refused as a whole. */
+const withEmptyPagesNamed = (pages: string[]): string[] =>
+  pages.some((page) => page.trim())
+    ? pages.map((page, at) =>
+        page.trim() ? page : `(Page ${at + 1} has no text that can be read: it is empty or scanned.)`,
+      )
+    : [];
 
 /** What somebody has filled in stands beside the pages' text, not in it. */
 async function formAnswers(document: Awaited<ReturnType<typeof getDocumentProxy>>): Promise<string> {

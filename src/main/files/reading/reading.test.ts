@@ -60,6 +60,11 @@ testWithLibreOffice('reads the Word file and the PDF that LibreOffice writes', a
   await expect(extract(pdf!.subarray(0, pdf!.length / 2), 'pdf')).rejects.toThrow(REFUSALS.damaged);
 });
 
+function pdfOf(objects: string[]): Buffer {
+  const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('');
+  return Buffer.from(`%PDF-1.7\n${body}trailer << /Root 1 0 R /Size ${objects.length + 1} >>\n%%EOF`);
+}
+
 test('the answers in a form that was filled in are read with its text', async () => {
   const field = (name: string, more: string) =>
     `<< /Type /Annot /Subtype /Widget /T (${name}) /Rect [0 0 9 9] ${more} >>`;
@@ -71,9 +76,21 @@ test('the answers in a form that was filled in are read with its text', async ()
     field('Insured', '/FT /Btn /V /Yes /AS /Yes'),
     field('Bonded', '/FT /Btn /V /Off /AS /Off'),
   ];
-  const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('');
-  const pdf = Buffer.from(`%PDF-1.7\n${body}trailer << /Root 1 0 R /Size 7 >>\n%%EOF`);
-  expect((await extract(pdf, 'pdf')).content).toBe('Bidder: Ann Hale Signs\nInsured: yes');
+  expect((await extract(pdfOf(objects), 'pdf')).content).toBe('Bidder: Ann Hale Signs\nInsured: yes');
+});
+
+test('a scanned page between typed ones is named', async () => {
+  const typed = 'BT /F 9 Tf 9 9 Td (Prices) Tj ET';
+  const page = (more = '') => `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] ${more} >>`;
+  const pdf = pdfOf([
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>',
+    page('/Contents 5 0 R /Resources << /Font << /F 6 0 R >> >>'),
+    page(),
+    `<< /Length ${typed.length} >>\nstream\n${typed}\nendstream`,
+    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+  ]);
+  expect((await extract(pdf, 'pdf')).content).toMatch(/^Prices\n\n\(Page 2 has no text/);
 });
 
 test('text in the fields of a mail merge and text that runs the other way are read', async () => {

@@ -15,9 +15,12 @@ export function workbookLosses(bytes: Buffer, workbook: WorkBook, content: Sprea
     names.push(name);
     return /^xl\/worksheets\/[^/]+\.xml$/i.test(name);
   });
-  const hasColors = [...sheets.values()].some((sheet) =>
-    Buffer.from(sheet.buffer, sheet.byteOffset, sheet.byteLength).includes('<conditionalFormatting'),
-  );
+  const someSheetHas = (...marks: string[]) =>
+    [...sheets.values()].some((sheet) => {
+      const xml = Buffer.from(sheet.buffer, sheet.byteOffset, sheet.byteLength);
+      return marks.some((mark) => xml.includes(mark));
+    });
+  const hidesSheets = workbook.Workbook?.Sheets?.some(({ Hidden }) => Hidden);
   const cells = content.sheets.flatMap(({ name, columns }) =>
     Object.entries(workbook.Sheets[name] ?? {}).flatMap(([address, cell]) =>
       address.startsWith('!')
@@ -29,10 +32,14 @@ export function workbookLosses(bytes: Buffer, workbook: WorkBook, content: Sprea
   return [
     ...(Object.values(workbook.Sheets).some((sheet) => sheet['!merges']?.length) ? ['merged cells'] : []),
     ...PARTS.flatMap(([what, part]) => (names.some((name) => part.test(name)) ? [what] : [])),
-    ...(hasColors ? ['conditional colours'] : []),
+    ...(someSheetHas('<conditionalFormatting') ? ['conditional colours'] : []),
     ...(cells.some(({ l }) => l) ? ['links'] : []),
     ...(numbers.some(({ z }) => showsPercentage(z)) ? ['percent signs'] : []),
     ...(numbers.some(({ z }) => showsDollars(z) || CURRENCY.test(String(z))) ? ['currency signs'] : []),
+    // These are seen from now on, by whoever gets the spreadsheet, too.
+    ...(hidesSheets || someSheetHas(' hidden="1"', ' hidden="true"')
+      ? ['hiding of rows, columns or sheets']
+      : []),
   ];
 }
 

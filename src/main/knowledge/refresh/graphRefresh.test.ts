@@ -100,6 +100,9 @@ function addChat(
   }
 }
 
+/** A page says which paper a fact is from, and of which day. */
+const told = (fact: string) => expect.stringMatching(new RegExp(`^${fact} \\(From "Terms", [\\d-]+\\.\\)$`));
+
 it('counts each document once, through builds, refreshes and saves', async () => {
   const terms = addDoc('Terms', `${THIRTY} ${DELIVERY}`);
   addDoc('Terms', `${THIRTY} ${DELIVERY}`);
@@ -111,7 +114,7 @@ it('counts each document once, through builds, refreshes and saves', async () =>
     claimsCreated: 2,
     wikiPagesCreated: 2,
   });
-  expect([pending(), pageOf('Kestrel')?.body]).toEqual([0, THIRTY]);
+  expect([pending(), pageOf('Kestrel')?.body]).toEqual([0, told(THIRTY)]);
   const claims = listClaims('w', 'active');
 
   models.requests.length = 0;
@@ -138,7 +141,7 @@ it('follows a changed document, and keeps what the owner has corrected or writte
   expect(knowledgeCore.getClaim(delivery?.id ?? '')).toEqual(delivery);
   expect(mentions()).toEqual({ Alba: 1, Kestrel: 1, Nordfolie: 1 });
   expect([pageOf('Kestrel'), pageOf('Alba')]).toMatchObject([
-    { body: SIXTY, stale: false },
+    { body: told(SIXTY), stale: false },
     { body: 'My own words' },
   ]);
 

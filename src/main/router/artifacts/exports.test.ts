@@ -414,6 +414,15 @@ test('an export replaces only what the owner agreed to replace, and says when it
   expect(readFileSync(openPath.mock.lastCall![0], 'latin1')).toMatch(/^%PDF/);
 });
 
+test('what leaves has no markers of citations, but what only looks like one', async () => {
+  const citations = [{ index: 1, metric: 'Letters: $48', tool: 'query_dataset' }];
+  const content = '| Item | Price |\n| --- | --- |\n| Letters | $48 [cite:1] |\n\nType [cite:2].';
+  const id = await create('document', content);
+  await api.update({ id, citations });
+  const { filePath } = await api.export({ id, format: 'md' });
+  expect(readFileSync(filePath!, 'utf8')).toMatch(/\| \$48 +\|[^]*Type \\?\[cite:2\\?\]/);
+});
+
 test('a web page keeps its look but not the network, and an imported one leaves as it came', async () => {
   const page =
     '<!doctype html><title>T</title><style>h1{color:red}</style><h1>Prices</h1><script>draw()</script>';

@@ -202,6 +202,7 @@ test('picked files arrive although others fail; a workbook is kept as text and c
   ];
   const sheet = utils.aoa_to_sheet(rows);
   sheet['!merges'] = [utils.decode_range('A5:B5')];
+  sheet['!rows'] = [{}, { hidden: true }];
   const workbook = write(utils.book_new(sheet, 'Costs'), { type: 'buffer' }) as Buffer;
   const picked = [ownersFile('id_rsa', 'secret'), '/nowhere/gone.pdf', ownersFile('Q1.final.xlsx', workbook)];
   useDesktop({ pickFiles: () => Promise.resolve(picked.splice(0)) });
@@ -219,7 +220,7 @@ test('picked files arrive although others fail; a workbook is kept as text and c
     sheets: ['Costs'],
   });
   const made = await api.duplicate({ id });
-  expect(made.leftOut).toEqual(['merged cells']);
+  expect(made.leftOut).toEqual(['merged cells', 'hiding of rows, columns or sheets']);
   const copy = await read(made.id);
   expect(parseSpreadsheetContent(copy.content).sheets[0]?.rows).toEqual([{ A: rows[1]?.[0], B: 12 }]);
 });

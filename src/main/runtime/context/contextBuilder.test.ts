@@ -10,6 +10,7 @@ import {
   artifacts,
   chatSessions,
   connections,
+  datasets,
   getDb,
   guidelines,
   knowledgeClaims,
@@ -552,4 +553,21 @@ test('a chat is told once what there is to look into, and not what an incognito 
 
   const conversationHistory = [{ role: 'user', content: withNotes(notes, question) }] as never;
   expect((await build({ conversationHistory }, 'And a van?')).notes).not.toContain('Handbook');
+});
+
+test('a price list that was replaced during a chat is told again, and that what was read from it is old', async () => {
+  useTool({ name: 'query_dataset', execute: async () => null });
+  const list = { id: 'prices', workspaceId: 'w', name: 'Prices', scopeKind: 'workspace' } as const;
+  getDb()
+    .insert(datasets)
+    .values({ ...list, storagePath: 'prices', ...times })
+    .run();
+  const { notes } = await build();
+  expect(notes).toContain('prices: Prices');
+  expect(notes).not.toContain('out of date');
+
+  const conversationHistory = [{ role: 'user', content: withNotes(notes, 'A letter?') }] as never;
+  expect((await build({ conversationHistory })).notes).not.toContain('Prices');
+  getDb().update(datasets).set({ updatedAt: '2030-01-01T00:00:00.000Z' }).run();
+  expect((await build({ conversationHistory })).notes).toMatch(/prices: Prices[^]*out of date: ask again/);
 });

@@ -74,7 +74,7 @@ export function SaveNotice({ session, onSave }: { session: ArtifactSession; onSa
 
 /** How far the document has come, where it came from, and what in it could not be verified. */
 export function DocumentOrigins({ artifact }: { artifact: ArtifactRow }) {
-  const { lifecycle, spec, createdByRunId } = artifact;
+  const { lifecycle, spec, createdByRunId, changedSources = [] } = artifact;
   const warnings = (artifact.warnings ?? []).flatMap((warning) => warningLine(warning) ?? []);
   const citations = editorKindOf(artifact) === 'file' ? [] : (artifact.citations ?? []);
   const row = 'shrink-0 border-b border-line px-4 py-2 text-ui';
@@ -91,6 +91,12 @@ export function DocumentOrigins({ artifact }: { artifact: ArtifactRow }) {
           )}
           {createdByRunId && <ArtifactRunProvenance runId={createdByRunId} />}
         </div>
+      )}
+      {changedSources.length > 0 && (
+        <p className={`${row} bg-needs-tint wrap-anywhere`}>
+          {new Intl.ListFormat('en').format(changedSources.map((name) => `“${name}”`))} changed after this was
+          written. Check the figures.
+        </p>
       )}
       {warnings.length > 0 && (
         <Disclosure label={`Verification warnings (${warnings.length})`} className={`${row} bg-needs-tint`}>

@@ -1,5 +1,6 @@
 /** Between cells and the texts that the owner types, sees and copies. */
 import Papa from 'papaparse';
+import { decimalCommaIn, REGION_HAS_DECIMAL_COMMA } from '#shared/decimalComma.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import {
   type Cell,
@@ -11,7 +12,11 @@ import {
   withoutMidnight,
 } from '#shared/spreadsheets/index.ts';
 
-const GROUPED = new Intl.NumberFormat('en-US', { maximumFractionDigits: 10 });
+/** Numbers are shown as they are typed: else the owner would read a thousand where he gets one. */
+const LOCALE = REGION_HAS_DECIMAL_COMMA ? 'de-DE' : 'en-US';
+const plainNumber = (value: number): string =>
+  REGION_HAS_DECIMAL_COMMA ? String(value).replace('.', ',') : String(value);
+const GROUPED = new Intl.NumberFormat(LOCALE, { maximumFractionDigits: 10 });
 
 /** One for each number of decimals: making it takes longer than drawing a cell. */
 const formats = new Map<string, Intl.NumberFormat>();
@@ -19,7 +24,7 @@ function withDecimals(value: number, decimals: number, style: 'decimal' | 'perce
   const key = `${style}${decimals}`;
   const format =
     formats.get(key) ??
-    new Intl.NumberFormat('en-US', {
+    new Intl.NumberFormat(LOCALE, {
       style,
       minimumFractionDigits: decimals,
       maximumFractionDigits: decimals,
@@ -34,7 +39,8 @@ export const addressOf = (row: number, col: number): string => `${columnLetter(c
 /** What has to be typed to get this cell. */
 export function entryOf(cell: Cell | undefined, type?: SheetColumn['type']): string {
   if (isFormulaCell(cell)) return cell.formula;
-  if (type === 'percent' && typeof cell === 'number') return `${Number((cell * 100).toPrecision(12))}%`;
+  if (type === 'percent' && typeof cell === 'number')
+    return `${plainNumber(Number((cell * 100).toPrecision(12)))}%`;
   const text = textOf(getCellDisplayValue(cell));
   return typeof cell === 'string' && text !== '' && cellOfEntry(text) !== text ? `'${text}` : text;
 }
@@ -58,7 +64,7 @@ export function textOf(value: unknown, type?: SheetColumn['type'], decimals = 2)
         ? withDecimals(value, decimals, 'percent')
         : type === 'number'
           ? GROUPED.format(value)
-          : String(value);
+          : plainNumber(value);
   }
   if (Array.isArray(value))
     return value
@@ -85,7 +91,9 @@ export function fromClipboardText(text: string): Cell[][] {
   // A quotation mark that is never closed is the cell's own.
   const rows =
     errors.length > 0 || data.length === 0 ? lines.split('\n').map((line) => line.split('\t')) : data;
-  return rows.map((row) => row.map(cellOfEntry));
+  // What was copied elsewhere may be written otherwise than here.
+  const hasDecimalComma = decimalCommaIn(rows.flat());
+  return rows.map((row) => row.map((cell) => cellOfEntry(cell, hasDecimalComma)));
 }
 
 const ACTION =

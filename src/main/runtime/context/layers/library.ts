@@ -63,7 +63,12 @@ function datasets({ request: { task }, desk, isNew }: PromptDraft): string {
   const lines = datasetService
     .listForContext(workspaceId, { sessionId, runId })
     .filter((dataset) => !isOfPaper(dataset))
-    .map(datasetSummary)
-    .filter(isNew);
+    .flatMap((dataset) => {
+      const summary = `${datasetSummary(dataset)}\n  Changed: ${dataset.updatedAt}`;
+      if (!isNew(summary)) return [];
+      // A newer list may look the same from outside, and the old prices stand in the conversation.
+      const isKnown = !isNew(`- ${dataset.id}:`);
+      return isKnown ? `${summary}. What you read in it before is out of date: ask again.` : summary;
+    });
   return lines.length > 0 ? ['# Active Datasets\nAsk them with query_dataset.', ...lines].join('\n') : '';
 }
