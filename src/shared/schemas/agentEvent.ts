@@ -139,6 +139,7 @@ interface EventFields {
   chat_message_queued: { messageId: string; content: string };
   /** A message was stored outside any turn; an open chat reads its messages again. */
   chat_message_appended: { sessionId: string };
+  chat_named: { title: string };
   error: { error: string };
   complete: {
     content: string;
@@ -175,6 +176,7 @@ const channelOnly: ReadonlySet<string> = new Set<AgentEventType>([
   'followup_suggestions',
   'chat_message_queued',
   'chat_message_appended',
+  'chat_named',
   'error',
 ]);
 

@@ -37,7 +37,13 @@ export const documentTools = {
     class: 'write',
     atHand: ['chat'],
     onCall: ['run'],
-    words: { label: 'Edit document', running: 'Editing', done: 'Edited', about: 'name', unnamed: 'an item' },
+    words: {
+      label: 'Edit document',
+      running: 'Editing',
+      done: 'Edited',
+      about: 'name',
+      unnamed: 'a document',
+    },
     setting: {
       category: 'documents',
       name: 'Edit a document',

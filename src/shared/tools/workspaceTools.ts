@@ -43,7 +43,7 @@ export const workspaceTools = {
     class: 'read',
     answerHolds: 'stored_texts',
     atHand: ['chat', 'run', 'planner', 'agent_builder', ...EVERY_ROOM],
-    words: { label: 'Open record', running: 'Opening a record', done: 'Opened a record' },
+    words: { label: 'Look up', running: 'Looking something up', done: 'Looked up', about: 'name' },
     setting: {
       category: 'workspace',
       name: 'Read an item',
@@ -91,7 +91,13 @@ export const workspaceTools = {
   },
   update_playbook: {
     class: 'write',
-    words: { label: 'Change workflow', running: 'Changing a workflow', done: 'Changed a workflow' },
+    words: {
+      label: 'Change workflow',
+      running: 'Changing',
+      done: 'Changed',
+      about: 'name',
+      unnamed: 'a workflow',
+    },
     isGivenToAgents: true,
     onCall: ['chat', 'run', 'planner'],
     setsUp: 'a_change',

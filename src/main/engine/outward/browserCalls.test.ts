@@ -16,7 +16,7 @@ import {
 } from '#main/db/index.ts';
 import { capturedLog } from '#main/log/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { programRooms, roomAuthority } from '#main/rooms/directory/index.ts';
+import { programRooms, roomAuthority, roomPrograms } from '#main/rooms/directory/index.ts';
 import { saveBrowserSignIn } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { useCredential } from '#main/tools/credentials/useCredential.ts';
@@ -272,6 +272,7 @@ describe('in a room', () => {
     };
     const hosted = { scope, history: () => [], briefing: () => '', owesResult: () => false, reply: String };
     onTestFinished(standIn(programRooms, rooms));
+    onTestFinished(standIn(roomPrograms, { roomBriefing: () => '' }));
     onTestFinished(registerRunHost({ brief: () => hosted }));
     onTestFinished(
       standIn(roomAuthority, {

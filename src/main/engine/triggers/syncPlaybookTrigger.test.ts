@@ -51,6 +51,14 @@ it('keeps one hook that follows the trigger of its playbook', () => {
   ]);
 });
 
+it('moves the schedule of a job that an agent has set up, and adds none beside it', () => {
+  addPlaybook({ category: 'auto-promoted:output-hook' });
+  addHook({ id: 'job', type: 'schedule', config: { cron: '0 7 * * 1' } });
+  expect(sync(null)).toMatchObject([{ id: 'job', active: true }]);
+  expect(sync(schedule)).toMatchObject([{ id: 'job', active: true, config: { cron: '0 9 * * 1' } }]);
+  expect(sync({ ...schedule, enabled: false })).toMatchObject([{ id: 'job', active: false }]);
+});
+
 it.each<[string, TriggerConfig | null]>([
   ['no trigger', null],
   ['a trigger that is off', { ...schedule, enabled: false }],

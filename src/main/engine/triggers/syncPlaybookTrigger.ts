@@ -24,7 +24,7 @@ export function syncPlaybookTrigger(
     leaveToRoom(playbookId, trigger, workspaceId);
     return;
   }
-  const existing = automaticHookOf(playbookId);
+  const existing = automaticHookOf(playbookId) ?? (trigger ? olderJobsHookOf(playbookId) : undefined);
   const wanted = trigger && canBeDispatched(playbookId) ? wantedHook(trigger) : null;
   if (wanted) {
     const name = `Auto: ${playbookName}`;
@@ -54,13 +54,14 @@ function wantedHook({
 function writeHook(hook: AutomaticHook, existing: HookRow | undefined): void {
   const webhookSecret = existing?.webhookSecret ?? (hook.type === 'webhook' ? newWebhookSecret() : null);
   const action = { type: 'run_playbook' as const, playbookId: hook.playbookId };
-  const fields = { ...hook, action, webhookSecret, active: true };
+  const source = 'playbook_trigger' as const;
+  const fields = { ...hook, action, source, webhookSecret, active: true };
   const { playbookId } = hook;
   if (!existing) {
     const id = generateId();
     getDb()
       .insert(hooks)
-      .values({ ...fields, id, source: 'playbook_trigger', createdAt: timestamp() })
+      .values({ ...fields, id, createdAt: timestamp() })
       .run();
     log.info({ playbookId, hookId: id }, 'Created auto-hook');
     return;
@@ -78,6 +79,21 @@ const automaticHookOf = (playbookId: string): HookRow | undefined =>
     .from(hooks)
     .where(and(eq(hooks.playbookId, playbookId), eq(hooks.source, 'playbook_trigger')))
     .get();
+
+/** Jobs that agents set up used to have a schedule beside their playbook's, which would go on by itself. */
+const olderJobsHookOf = (playbookId: string): HookRow | undefined =>
+  getDb()
+    .select({ hook: hooks })
+    .from(hooks)
+    .innerJoin(playbooks, eq(playbooks.id, hooks.playbookId))
+    .where(
+      and(
+        eq(hooks.playbookId, playbookId),
+        eq(hooks.type, 'schedule'),
+        eq(playbooks.category, 'auto-promoted:output-hook'),
+      ),
+    )
+    .get()?.hook;
 
 const canBeDispatched = (playbookId: string): boolean =>
   Boolean(

@@ -84,7 +84,7 @@ describe('sending', () => {
     expect(since.map(({ content }) => content)).toEqual(['Hello Ada.', 'Who am I?', 'Your name is Ada.']);
     expect(getChatMessages(SESSION, 'unknown')).toEqual([]);
     const [session] = listChatSessions('w');
-    expect(session!.title).toBe('I am Ada, and I make signs for shops and cafés around the ha');
+    expect(session!.title).toBe('I am Ada, and I make signs for shops and cafés around the');
     const question = models.requests.find(({ body }) => JSON.stringify(body).includes('Who am I?'));
     expect(JSON.stringify(question!.body)).toContain('Hello Ada.');
   });

@@ -107,6 +107,9 @@ export function mirrorAuthoringChatMessage(message: {
   }
 }
 
+/** What a chat is called until there is a better name. */
+export const titleFromMessage = (message: string): string => cutAtWord(message.trim(), TITLE_CHARS);
+
 /** Moves the chat to the top of the list, and names it after its first message. */
 export function maybeUpdateSessionTitle({ sessionId, userMessage, incognito }: AgentTask): void {
   if (!sessionId) return;
@@ -119,7 +122,7 @@ export function maybeUpdateSessionTitle({ sessionId, userMessage, incognito }: A
     if (!session) return;
     // The words of an incognito chat stay off the disk, its title included.
     const isUnnamed = session.title === 'New Chat' && !incognito;
-    const title = isUnnamed && cutAtWord(userMessage?.trim() ?? '', TITLE_CHARS);
+    const title = isUnnamed && titleFromMessage(userMessage ?? '');
     getDb()
       .update(chatSessions)
       .set({ updatedAt: timestamp(), ...(title && { title }) })

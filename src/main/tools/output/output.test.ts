@@ -128,8 +128,14 @@ test('a hook gets a playbook that says what to do, or neither is kept', async ()
     type: 'schedule',
     config: { cron: '0 9 * * 1' },
     playbookId: playbook?.id,
+    source: 'playbook_trigger',
   });
-  expect(playbook).toMatchObject({ instructions: 'Sum up my mail', steps: null, defaultAgentId: 'agent' });
+  expect(playbook).toMatchObject({
+    instructions: 'Sum up my mail',
+    steps: null,
+    defaultAgentId: 'agent',
+    trigger: { type: 'schedule', enabled: true, schedule: '0 9 * * 1' },
+  });
   expect(reloads).toBe(1);
   const event = { name: 'Check', type: 'event', instruction: 'Check it', triggerEvent: 'run.failed' };
   await output({ kind: 'hook', payload: { ...event, agentId: '__assistant__' } });

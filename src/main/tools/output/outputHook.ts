@@ -22,8 +22,8 @@ const MAX_DESCRIPTION_CHARS = 200;
 
 const CRON_EXAMPLE = 'such as "0 9 * * 1" for Mondays at 9:00 AM';
 
-const STARTS_OFF =
-  'It is off, because nobody was present when it was made. The owner can turn it on under Automations: say so in your answer.';
+const startsOff = (place: string) =>
+  `It is off, because nobody was present when it was made. The owner can turn it on under ${place}: say so in your answer.`;
 
 const HookPayload = z.object({
   name: requiredText,
@@ -73,6 +73,8 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
         category: 'auto-promoted:output-hook',
         instructions: data.instruction,
         defaultAgentId: runnerId,
+        // Whoever changes the time later changes the playbook's, which its hook follows: another hook would run it twice.
+        trigger: cron ? { type: 'schedule', enabled: active, schedule: cron } : null,
         ...(task.agentToolDenylist?.length && { forbiddenTools: task.agentToolDenylist }),
         createdAt: now,
         lastModified: now,
@@ -90,12 +92,14 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
         config: cron ? { cron } : {},
         action: { type: 'run_playbook', playbookId },
         active,
+        source: cron ? 'playbook_trigger' : 'manual',
         createdAt: now,
       })
       .run();
   });
   if (type === 'schedule') scheduler.reload();
-  return announceEntity(context, { id, entityType: 'hook', name, ...(!active && { note: STARTS_OFF }) });
+  const note = !active && startsOff(cron ? 'Workflows, in its schedule' : 'Automations');
+  return announceEntity(context, { id, entityType: 'hook', name, playbookId, ...(note && { note }) });
 };
 
 function hookRefusal({ task }: ToolExecutionContext, runnerId: string): string | undefined {

@@ -89,6 +89,7 @@ export function applyAgentEvent(turn: LiveTurn, event: AgentEvent): LiveTurn {
       return { ...ended(turn), errorMessage: event.error };
     // A step's test writes into the chat without any turn.
     case 'chat_message_appended':
+    case 'chat_named':
       return turn;
     case 'ui_panel_resolved':
       return turn.gatePanel?.inputId === event.inputId ? { ...turn, gatePanel: null } : turn;
@@ -100,7 +101,7 @@ export function applyAgentEvent(turn: LiveTurn, event: AgentEvent): LiveTurn {
 
 type WorkEvent = Exclude<
   AgentEvent,
-  AgentEventOf<'followup_suggestions' | 'complete' | 'error' | 'ui_panel_resolved'>
+  AgentEventOf<'followup_suggestions' | 'complete' | 'error' | 'ui_panel_resolved' | 'chat_named'>
 >;
 
 function applyWork(turn: LiveTurn, event: WorkEvent): LiveTurn {

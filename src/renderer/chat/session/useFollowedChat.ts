@@ -28,6 +28,7 @@ export function useFollowedChat({ sessionId, live, gatesOnly, answersItself, onT
   });
   const endTurn = useEffectEvent(onTurnEnd);
   const readAppended = useEffectEvent((id: string) => void rereadMessages(utils, id));
+  const refreshNames = useEffectEvent(() => void utils.chat.listSessions.invalidate());
   const refreshKnowledge = useEffectEvent(() => void utils.knowledgeDocs.invalidate());
 
   useEffect(() => {
@@ -41,6 +42,7 @@ export function useFollowedChat({ sessionId, live, gatesOnly, answersItself, onT
       },
       onEvents(events) {
         update(events.reduce(applyAgentEvent, live.getState()));
+        if (events.some(({ type }) => type === 'chat_named')) refreshNames();
         if (events.some(writesKnowledge)) refreshKnowledge();
         if (events.some(endsTurn)) endTurn(sessionId);
         else if (events.some(({ type }) => type === 'chat_message_appended')) readAppended(sessionId);

@@ -7,6 +7,7 @@ import {
   FileText,
   RotateCw,
   TriangleAlert,
+  Zap,
   type LucideIcon,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -161,6 +162,7 @@ const routes = new Map<string, [route: string, icon: LucideIcon]>([
   ['artifact', ['/artifacts', FileText]],
   ['agent', ['/agents', Bot]],
   ['playbook', ['/playbooks', BookOpen]],
+  ['hook', ['/jobs', Zap]],
 ]);
 
 /** The way to what a reply created. */

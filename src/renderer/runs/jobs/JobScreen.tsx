@@ -29,7 +29,7 @@ export function JobScreen() {
     playbook: playbook ?? undefined,
     onRunStarted: (id) => void navigate(`${basePath}/runs/${encodeURIComponent(id)}`),
   });
-  const trust = job && <TrustBar trust={job.trust} />;
+  const trust = job && job.trust.runCount > 0 && <TrustBar trust={job.trust} />;
   const runs = (
     <PlaybookRunsTab {...{ playbookId, basePath, runStarting }} onRunNow={job && runNow} aside={trust} />
   );

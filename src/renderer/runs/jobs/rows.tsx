@@ -92,7 +92,7 @@ export const whenItRuns = (trigger: Job['trigger']): string =>
 
 export function JobRow({ job: { name, href, trigger, latestRun, overdue, trust } }: { job: Job }) {
   const navigate = useNavigate();
-  const status = latestRun ? <RunStatusPill status={latestRun.status} /> : <Pill>Not run yet</Pill>;
+  const status = latestRun ? <RunStatusPill status={latestRun.status} /> : <TrustBar trust={trust} />;
   return (
     <Row
       mark={overdue ? <ReasonPill reason="overdue" /> : status}
@@ -102,7 +102,7 @@ export function JobRow({ job: { name, href, trigger, latestRun, overdue, trust }
         .join(' · ')}
       onClick={() => void navigate(href)}
     >
-      <TrustBar trust={trust} />
+      {trust.runCount > 0 && <TrustBar trust={trust} />}
     </Row>
   );
 }

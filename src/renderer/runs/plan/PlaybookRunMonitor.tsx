@@ -81,19 +81,16 @@ interface RunPlanPaneProps {
 
 const RunPlanPane = memo(function RunPlanPane({ planSteps, runSteps, ...run }: RunPlanPaneProps) {
   const steps = useMemo(() => fromPhysical(planSteps ?? []), [planSteps]);
+  if (steps.length === 0) return null;
   return (
     <section>
       <h2 className="kind px-2.5 pt-5 pb-1.5">Plan</h2>
-      {steps.length > 0 ? (
-        <PlanOverview
-          steps={steps}
-          statusByIndex={
-            recordedProgress(steps, runSteps) ?? correlateToolCallsToPlan({ ...run, steps }).statusByIndex
-          }
-        />
-      ) : (
-        <p className="px-2.5 text-ui text-ink-2">The agent worked without planned steps.</p>
-      )}
+      <PlanOverview
+        steps={steps}
+        statusByIndex={
+          recordedProgress(steps, runSteps) ?? correlateToolCallsToPlan({ ...run, steps }).statusByIndex
+        }
+      />
     </section>
   );
 });

@@ -25,9 +25,11 @@ whom or what a fact is about, if there is one, and "kind" one of person, organiz
 
 outdated: the numbers of the known facts that the owner's words make untrue. What still holds of one is a new fact.
 
-title (at most 80 characters), summary (two to four sentences): what has been done in the whole conversation, what came of
-it, what failed or was declined, and what is open. Facts that the owner told do not belong there. Both are empty as long
-as nothing was asked for but an answer.`;
+title: a name for the whole conversation in two to six words, in the language of the owner's message.
+
+summary (two to four sentences): what has been done in the whole conversation, what came of it, what failed or was
+declined, and what is open. Facts that the owner told do not belong there. It is empty as long as nothing was asked for
+but an answer.`;
 
 export interface ExchangeQuestion {
   model: string;

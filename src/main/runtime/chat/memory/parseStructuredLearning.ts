@@ -10,8 +10,9 @@ const LearningSchema = z.object({
   facts: z.array(z.unknown()).catch([]),
   /** The numbers of the known facts that no longer hold. */
   outdated: z.array(z.unknown()).catch([]),
-  /** Of the chat, as is the summary. Both are empty while nothing has been done in it. */
+  /** Of the chat. */
   title: z.string().trim().catch(''),
+  /** Of the chat, too. Empty while nothing has been done in it. */
   summary: z.string().trim().catch(''),
 });
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { getDb, knowledgeClaims, memoryItems } from '#main/db/index.ts';
+import { eq } from 'drizzle-orm';
+import { chatSessions, getDb, knowledgeClaims, memoryItems } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -59,6 +60,22 @@ test('one question brings what the owner may ask next, what he told and what was
   const next = await exchange('Tell Luis as well', ['Done.'], [learning({ summary: 'Both were told.' })]);
   expect(next).toContain(`Summary so far: ${summary}`);
   expect(memories()).toEqual([facts[0], facts[2], 'Both were told.']);
+});
+
+test('a chat takes the name that was found for it, but never loses one that it was given', async () => {
+  const session = () => getDb().select().from(chatSessions).where(eq(chatSessions.id, SESSION)).get();
+  getDb().update(chatSessions).set({ title: 'New Chat' }).run();
+  await exchange(
+    'Tell me every Monday how damp the air is',
+    ['Gladly.'],
+    [learning({ title: '[Room] Air' })],
+  );
+  expect(session()?.title).toBe('Tell me every Monday how damp the air is');
+  const named = t.next('chat_named');
+  await exchange('And on Sundays?', ['Yes.'], [learning({ title: 'Weekly humidity' })]);
+  expect((await named).title).toBe('Weekly humidity');
+  await exchange('And on Fridays?', ['Yes.'], [learning({ title: 'Humidity on Fridays' })]);
+  expect(session()?.title).toBe('Weekly humidity');
 });
 
 test.each([

@@ -22,6 +22,7 @@ import {
   type ChatPrivacy,
   type Message,
 } from './conversation.ts';
+import { nameChat } from './nameChat.ts';
 import { summarizeActionCompletion, summarySoFar } from './summarizeActionCompletion.ts';
 
 const log = createLogger('memory-summarizer');
@@ -73,6 +74,7 @@ export async function summarizeLastExchange(
     offer,
   });
   if (!learning || isAnyForgotten(messages)) return;
+  nameChat(sessionId, learning.title);
 
   const isOwnersAlone = !hasWorkReadOutside(sessionId);
   // Whoever has misled the chat would take back what the owner has laid down. What he says anew stands before it.

@@ -24,7 +24,8 @@ it('offers what a reply created once, and only what can be opened', () => {
       call('output', '2'),
       call('output_artifact', '3', { status: 'running' }),
       call('get_entity', '4'),
-      call('output', '5', { result: { id: '5', entityType: 'hook' } }),
+      call('output', '5', { result: { id: '5', entityType: 'custom_tool' } }),
+      call('output', '7', { result: { id: '7', entityType: 'hook', name: 'Mondays', playbookId: '8' } }),
     ],
     completedStepSnapshots: [
       {
@@ -36,6 +37,7 @@ it('offers what a reply created once, and only what can be opened', () => {
   expect(extractCreatedEntities(state)).toEqual([
     { id: '1', entityType: 'artifact', name: 'Price list' },
     { id: '2', entityType: 'artifact', name: 'Document 2' },
+    { id: '8', entityType: 'hook', name: 'Mondays' },
     { id: '6', entityType: 'agent', name: 'agent' },
   ]);
   expect(extractCreatedEntities()).toEqual([]);

@@ -1,29 +1,42 @@
+import type { ToolWords } from '#shared/tools/index.ts';
 import type { ToolCallEntry } from '../activity/activityState.ts';
+import { targetOf } from './getToolNarration.ts';
 import { getMcpToolLabel, getToolLabel, SUPPRESSED_TOOLS, wordsOf } from './toolWords.ts';
 
 interface GroupNarration {
   verb: string;
   target: string;
-  outcome: string;
+  outcome?: string;
 }
 
 /** Several calls of one tool in words. Undefined for an agent's own bookkeeping. */
-export function getGroupNarration({ tool, summary }: ToolCallGroup): GroupNarration | undefined {
+export function getGroupNarration({ tool, calls, summary }: ToolCallGroup): GroupNarration | undefined {
   if (SUPPRESSED_TOOLS.has(tool)) return undefined;
   const { total, done, error, running, declined = 0 } = summary;
-  const calls = `${total} ${total === 1 ? 'call' : 'calls'}`;
   const unmade = [error > 0 && `${error} failed`, declined > 0 && `${declined} declined`]
     .filter(Boolean)
     .join(', ');
-  const outcome = unmade || (running > 0 ? `${done}/${total}…` : calls);
+  const outcome = unmade || (running > 0 ? `${done}/${total}…` : undefined);
   // The past tense says that something was done.
   const isDone = running === 0 && done > 0;
   const words = wordsOf(tool);
-  if (words?.many) {
-    return { verb: isDone ? words.done : words.running, target: `${total} ${words.many}`, outcome };
+  if (words) {
+    const target = words.many
+      ? `${total} ${words.many}`
+      : namesIn(words, isDone ? calls.filter(isMade) : calls);
+    return { verb: isDone ? words.done : words.running, target, outcome };
   }
   const label = tool.startsWith('mcp_') ? (getMcpToolLabel(tool) ?? tool) : getToolLabel(tool);
   return { verb: isDone ? 'Used' : 'Using', target: `${label} ×${total}`, outcome };
+}
+
+const isMade = ({ status }: ToolCallEntry): boolean => status === 'done';
+
+/** "Price list, Opening hours"; where one has no name, how many there are. */
+function namesIn({ about, unnamed }: ToolWords, calls: ToolCallEntry[]): string {
+  const names = calls.map(({ input, result }) => targetOf(about, input, result));
+  if (names.every((name) => name !== undefined)) return [...new Set(names)].join(', ');
+  return [unnamed, names.length > 1 && `×${names.length}`].filter(Boolean).join(' ');
 }
 
 /** A run of calls of one tool, told in one line. */

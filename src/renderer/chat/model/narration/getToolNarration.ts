@@ -31,15 +31,20 @@ export function getToolNarration(
   // The past tense says that it was done: "Creating Price list failed", not "Created".
   const isDone = status === 'done';
   if (!words) return { verb: isDone ? 'Used' : 'Using', target: getToolLabel(tool), outcome };
-  const target = targetOf(words.about, input) ?? words.unnamed;
+  const target = targetOf(words.about, input, result) ?? words.unnamed;
   return { verb: isDone ? words.done : words.running, target, outcome };
 }
 
-function targetOf(about: string | undefined, input: unknown): string | undefined {
+/** What a call is about. A name that only its answer knows is as good. */
+export function targetOf(about: string | undefined, input: unknown, result: unknown): string | undefined {
   if (about === undefined || !isRecord(input)) return undefined;
   const given = { ...(isRecord(input.payload) && input.payload), ...input };
   // To-dos and knowledge have a title for a name.
-  const value = textOf(given[about]) ?? (about === 'name' ? textOf(given.title) : undefined);
+  const nameOf = (thing: Record<string, unknown>) => textOf(thing.name) ?? textOf(thing.title);
+  const value =
+    about === 'name'
+      ? (nameOf(given) ?? (isRecord(result) ? nameOf(result) : undefined))
+      : textOf(given[about]);
   if (value === undefined) return undefined;
   if (about === 'url') return shortenUrl(value);
   const short = value.length > 80 ? `${value.slice(0, 79)}…` : value;

@@ -33,9 +33,9 @@ it('folds only calls that follow each other', () => {
 
 it.each([
   [group('web_search', 'done', 'done', 'running'), 'Searching the web|3 ways|2/3…'],
-  [group('fetch_web', 'done', 'done'), 'Read|2 pages|2 calls'],
+  [group('fetch_web', 'done', 'done'), 'Read|2 pages|'],
   [group('mcp_1-2_list_invoices', 'error', 'requested'), 'Using|List invoices ×2|1 failed'],
-  [group('mcp_nameless', 'done', 'done'), 'Used|mcp_nameless ×2|2 calls'],
+  [group('mcp_nameless', 'done', 'done'), 'Used|mcp_nameless ×2|'],
   [group('update_plan', 'done', 'done'), undefined],
 ])('tells a group in words: %#', (calls, line) => {
   const told = getGroupNarration(calls);
@@ -165,6 +165,21 @@ it.each<[string, object, ToolCallStatus, string]>([
 ])('%s with %j, %s, reads "%s"', (tool, input, status, line) => {
   const told = getToolNarration(tool, input, undefined, status);
   expect([told?.verb, told?.target, told?.outcome].filter(Boolean).join(' ')).toBe(line);
+});
+
+it('names what an answer names, and each thing of a group that was made', () => {
+  const read = getToolNarration('get_entity', { id: '1' }, { id: '1', name: 'Price list' }, 'done');
+  expect(read).toMatchObject({ verb: 'Looked up', target: 'Price list' });
+  const made = (name: string, status: ToolCallStatus = 'done') => ({
+    ...call('output', status),
+    input: { payload: { name } },
+  });
+  const several = groupCalls('output', [made('Price list'), made('Offer', 'error'), made('Mondays')]);
+  expect(getGroupNarration(several)).toMatchObject({
+    verb: 'Created',
+    target: 'Price list, Mondays',
+    outcome: '1 failed',
+  });
 });
 
 it('a group says nothing as done that was not, and nothing as failed that was declined', () => {
