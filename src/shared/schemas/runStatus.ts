@@ -121,10 +121,11 @@ export const hasHeldBack = ({ inputs }: { inputs?: Readonly<Record<string, unkno
   inputs?.[HELD_BACK_INPUT_KEY] === true;
 
 /** An interrupted run that is older is left to the owner: what it has read is out of date. */
-export const INTERRUPTED_RUN_FRESH_MS = 24 * 60 * 60 * 1000;
+export const DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS = 24 * 60 * 60 * 1000;
 
 /** It is better done anew than taken up where it was left. */
 export const isOutdatedRun = (
   { status, startTime }: { status: RunStatus; startTime: string },
   now = Date.now(),
-): boolean => status === 'interrupted' && now - Date.parse(startTime) > INTERRUPTED_RUN_FRESH_MS;
+): boolean =>
+  status === 'interrupted' && now - Date.parse(startTime) > DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS;

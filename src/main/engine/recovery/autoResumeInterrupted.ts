@@ -3,7 +3,7 @@ import { getDb, isFromSafetyCopy, runSteps } from '#main/db/index.ts';
 import { hasRow } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { readRunRetryPolicy } from '#shared/schemas/runRetryPolicy.ts';
-import { INTERRUPTED_RUN_FRESH_MS } from '#shared/schemas/runStatus.ts';
+import { DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS } from '#shared/schemas/runStatus.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { listPendingSends, type PendingSend } from '../outward/sendRecords.ts';
@@ -41,7 +41,7 @@ export function autoResumeInterrupted(
   context: EngineContext,
   runs: readonly RunRow[],
   {
-    freshnessMs = INTERRUPTED_RUN_FRESH_MS,
+    freshnessMs = DEFAULT_INTERRUPTED_RESUME_FRESHNESS_MS,
     now = context.clock.now(),
   }: { freshnessMs?: number; now?: number } = {},
 ): ResumeSweep {

@@ -155,7 +155,7 @@ function publish(
     promoted += getDb().transaction(() => {
       if (runMode !== 'rehearsal')
         upsertRecordFeedItem({ workspaceId, recordType, title, dedupKey, payload, runId, playbookId });
-      return runStaging.promoteSeen(task, stream, [{ keyOriginal: dedupKey, fields: payload }]);
+      return runStaging.promoteSeenKeys(task, stream, [{ keyOriginal: dedupKey, fields: payload }]);
     });
     emitted++;
   }

@@ -240,14 +240,14 @@ export class RunStagingImpl {
       for (const { id } of fresh) finalize.run({ id, now });
       return {
         finalized: fresh.length,
-        promoted: this.promoteSeen(task, stream, named),
+        promoted: this.promoteSeenKeys(task, stream, named),
         rows: named.map(({ id, keyOriginal, fields }) => ({ id, keyOriginal, fields, status: 'finalized' })),
       };
     });
   }
 
   /** Says how many of them are new in the stream. */
-  promoteSeen(
+  promoteSeenKeys(
     task: EvidenceTask & Pick<AgentTask, 'compiledSteps'>,
     stream: string | undefined,
     rows: readonly Pick<FinalizedRecord, 'keyOriginal' | 'fields'>[],

@@ -56,11 +56,13 @@ async function publicAddresses(host: string): Promise<string[]> {
   throw Object.assign(new Error(`Not a public address: ${host}`), { code: 'ENOTPUBLIC' });
 }
 
+const publicLookup = lookUpWith(publicAddresses);
+
 function requestEmailImage(url: URL, agent: Agent | false, deadline: number): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const request = (url.protocol === 'https:' ? httpsRequest : httpRequest)(
       url,
-      { headers: HEADERS, agent, lookup: lookUpWith(publicAddresses), timeout: EMAIL_IMAGE_LIMITS.timeoutMs },
+      { headers: HEADERS, agent, lookup: publicLookup, timeout: EMAIL_IMAGE_LIMITS.timeoutMs },
       resolve,
     );
     const abort = (reason: string) => request.destroy(new Error(reason));
