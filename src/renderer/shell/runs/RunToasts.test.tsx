@@ -48,6 +48,17 @@ test('a run that ended is told of, and leads to its page', async () => {
   await expect.element(screen.getByText('Now at /jobs/p1/runs/r1')).toBeVisible();
 });
 
+test('a run that ends before the owner’s eyes is told of by its page alone', async () => {
+  const lists = [
+    [run({}), run({ id: 'r2', playbookName: 'Stock count' })],
+    [run({ status: 'failed' }), run({ id: 'r2', playbookName: 'Stock count', status: 'failed' })],
+  ];
+  const { screen } = await renderInWindow(<Watched lists={lists} />, { address: '/jobs/p1/runs/r1' });
+  await screen.getByRole('button', { name: 'Next' }).click();
+  await expect.element(screen.getByText('Stock count ran into a problem')).toBeVisible();
+  await expect.element(screen.getByText('Weekly cash report ran into a problem')).not.toBeInTheDocument();
+});
+
 test('a room’s answer is told of only outside that room', async () => {
   const inRooms = (status: WatchedRun['status']) =>
     ['orders', 'stock'].map((id) => run({ id, status, playbookName: id, inputs: { roomProgramId: id } }));

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { useLocation, useNavigate } from 'react-router';
+import { useLocation, useNavigate, type Location } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
@@ -13,17 +13,18 @@ const RFP_ROOM = '/programs/rfp';
 /** What went well is read where it leads. Here it would lie over the page's heading. */
 const IN_SHORT = { title: 'line-clamp-1!', description: 'line-clamp-1!' };
 
-/** The owner is in the room, and reads its answer there. */
-const isAnsweredOnScreen = ({ status, inputs }: WatchedRun, pathname: string): boolean =>
-  status === 'completed' &&
-  typeof inputs?.roomProgramId === 'string' &&
-  pathname === `/programs/${encodeURIComponent(inputs.roomProgramId)}`;
+/** The owner is on the page of the run, or in the room that gets its answer, and reads it there. */
+const isAnsweredOnScreen = (run: WatchedRun, { pathname, search }: Location): boolean =>
+  pathname + search === runNotificationUrl(run) ||
+  (run.status === 'completed' &&
+    typeof run.inputs?.roomProgramId === 'string' &&
+    pathname === `/programs/${encodeURIComponent(run.inputs.roomProgramId)}`);
 
 /** Tells the owner, wherever they are, what has ended. */
 export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined }) {
   const workspaceId = useActiveProjectId();
   const navigate = useNavigate();
-  const { pathname } = useLocation();
+  const location = useLocation();
   const utils = api.useUtils();
   const [watcher] = useState(createRunWatcher);
 
@@ -51,7 +52,7 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
         void showScanGroup(news.groupId);
         continue;
       }
-      if (isAnsweredOnScreen(news.run, pathname)) continue;
+      if (isAnsweredOnScreen(news.run, location)) continue;
       const notice = runNotice(news.run);
       if (notice) show(notice, runNotificationUrl(news.run));
     }
