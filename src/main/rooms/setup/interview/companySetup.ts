@@ -82,11 +82,6 @@ export async function applyRfpRoomSetup(
   const products = productsKnown(workspaceId, company);
   const scan =
     firstPass && products && packIds.length > 0 ? await startFirstScan(workspaceId, products) : undefined;
-  if (company.products) {
-    startResearch({ workspaceId, sentence: company.products }).catch((err: unknown) =>
-      log.warn({ err, workspaceId }, 'The research on the company could not start'),
-    );
-  }
   const { runIds = [], error = null } = scan ?? {};
   // What one source could not do shows with the scan that runs.
   return { runIds, firstScanError: runIds.length > 0 ? null : error };
