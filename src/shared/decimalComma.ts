@@ -1,4 +1,4 @@
-/** 1.234,56 and 45,00 €: the comma parts off the cents, and the dot thousands. */
+/** 250.000,50 and 45,00 €: the comma parts off the cents, and the dot thousands. */
 export const COMMA_NUMBER =
   /^(-?)(\(?)\p{Sc}? ?(-?)((?:[1-9]\d{0,2}(?:\.\d{3})+|\d+)(?:,\d+)?)\)? ?\p{Sc}?$/u;
 /** 1,234.56 and 12.5 */

@@ -11,8 +11,8 @@ const MAX_DIGITS = 15;
 const DAY = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4})$/;
 
 /**
- * What a typed text means. A leading apostrophe keeps it as it is. 1.234 is a thousand where the comma parts off the
- * decimals, as in the owner's region or in the table that the text comes from.
+ * What a typed text means. A leading apostrophe keeps it as it is. 250.000 is a quarter of a million where the comma
+ * parts off the decimals, as in the owner's region or in the table that the text comes from.
  */
 export function cellOfEntry(text: string, hasDecimalComma = REGION_HAS_DECIMAL_COMMA): Cell {
   if (text === '') return null;

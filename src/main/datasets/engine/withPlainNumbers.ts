@@ -3,8 +3,8 @@ import { COMMA_NUMBER, decimalCommaIn } from '#shared/decimalComma.ts';
 type Row = readonly string[];
 
 /**
- * Turns numbers as most of the world writes them into those that the engine adds up. It would take 1.234 for little more
- * than one, and 1.234,56 for a text. The whole file tells which way it is written; nothing is changed where both occur.
+ * Turns numbers as most of the world writes them into those that the engine adds up. It would take 250.000 for 250, and
+ * 250.000,50 for a text. The whole file tells which way it is written; nothing is changed where both occur.
  */
 export function withPlainNumbers(
   rows: readonly Row[],

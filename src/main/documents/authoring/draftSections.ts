@@ -94,7 +94,7 @@ export async function* draftSections(
   } catch (err) {
     if (signal?.aborted) return;
     log.warn({ err, artifactId }, 'Drafting failed');
-    const isForOwner = err instanceof ServiceError || (err instanceof Error && err.name === 'TRPCError');
+    const isForOwner = err instanceof ServiceError;
     yield {
       phase: 'error',
       message: isForOwner ? err.message : 'The section could not be stored. Try again.',

@@ -60,7 +60,7 @@ export async function generateFormula(request: FormulaRequest) {
     );
     return data;
   } catch (err) {
-    if (err instanceof ServiceError || (err instanceof Error && err.name === 'TRPCError')) throw err;
+    if (err instanceof ServiceError) throw err;
     log.warn({ err }, 'generateFormula failed');
     const reason = (err instanceof Error && err.message) || 'Formula generation failed';
     throw new ServiceError('INTERNAL_SERVER_ERROR', reason, { cause: err });

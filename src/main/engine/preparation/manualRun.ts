@@ -1,5 +1,5 @@
-import { TRPCError as ProcedureError } from '@trpc/server';
 import { executionEngine } from '#main/contracts/engine.ts';
+import { refusal } from '#main/lib/index.ts';
 import type { ApprovalPolicy } from '#shared/schemas/approvalPolicy.ts';
 import { takeOverSends } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
@@ -47,8 +47,7 @@ export function startAgain(setAsideId: string): Promise<Started> {
 async function doAnew(setAsideId: string): Promise<Started> {
   const old = readRun(setAsideId);
   if (!old?.playbookId || old.roomItemId || (old.status !== 'interrupted' && old.status !== 'paused')) {
-    const message = 'This run can no longer be started again from here. Open its workflow and run that.';
-    throw new ProcedureError({ code: 'PRECONDITION_FAILED', message });
+    throw refusal('This run can no longer be started again from here. Open its workflow and run that.');
   }
   const { workspaceId, playbookId, model } = old;
   const given = Object.entries(old.inputs).filter(([name]) => !name.startsWith('_'));
