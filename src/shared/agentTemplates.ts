@@ -19,7 +19,7 @@ export const PLANNER_AGENT_TEMPLATE: AgentTemplate = {
     'Interactive agent that researches, clarifies, and designs high-quality playbooks collaboratively with the user.',
 };
 
-/** With whom the owner designs a new agent. */
+/** The owner designs a new agent with it. */
 export const AGENT_BUILDER_TEMPLATE: AgentTemplate = {
   id: 'agent-builder',
   name: 'Agent Builder',
@@ -28,7 +28,7 @@ export const AGENT_BUILDER_TEMPLATE: AgentTemplate = {
   description: 'Interactive agent that collaborates with the user to design a well-configured agent.',
 };
 
-/** For a workspace without agents of its own. */
+/** A workspace without agents of its own begins with them. */
 export const DEFAULT_STARTER_AGENTS: readonly AgentTemplate[] = [
   {
     id: 'starter-analyst',

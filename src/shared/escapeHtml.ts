@@ -6,6 +6,6 @@ const REFERENCES: Record<string, string> = {
   "'": '&#39;',
 };
 
-/** For an element's content and for quoted attribute values. */
+/** It serves an element's content and quoted attribute values. */
 export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, (character) => REFERENCES[character] ?? character);

@@ -35,7 +35,7 @@ export function extractRunOutputText(outputs: unknown): string | undefined {
   return undefined;
 }
 
-/** The same for every link into one conversation. */
+/** It is the same for every link into one conversation. */
 export function sourceLinkKey({ threadRef }: Pick<SourceLink, 'threadRef'>): string {
   return threadRef.kind === 'gmail'
     ? `gmail:${threadRef.threadId}`

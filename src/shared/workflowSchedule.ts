@@ -102,7 +102,7 @@ export function describeCron(cron: string): string {
   return `the ${listed(dates)} of ${months} at ${at}`;
 }
 
-/** The same as a line of its own. */
+/** Says the same as a line of its own. */
 export function scheduleInWords(cron: string): string {
   const words = describeCron(cron);
   return words === cron ? cron : words.replace(/^./, (first) => first.toUpperCase());

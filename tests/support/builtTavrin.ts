@@ -120,7 +120,7 @@ async function startNodeTwice(): Promise<number> {
   return performance.now() - begin;
 }
 
-/** As a new owner, past the terms. */
+/** Signs in as a new owner, past the terms. */
 export async function signIn(page: Page): Promise<void> {
   await page.locator('::-p-text(Set up on this computer)').click();
   const address = await page.waitForSelector('::-p-xpath(//h2[contains(., "this address")]/following::p[1])');

@@ -26,7 +26,7 @@ const REQUEST_TIMEOUT_MS = 30_000;
 export const CONSENTS = ['opted_in', 'opted_out'] as const;
 const CONSENT_KEY = 'analytics_consent';
 
-/** Null before the first upload. */
+/** It is null before the first upload. */
 export const getLastSync = (): string | null => getAppSetting(LAST_SYNC_KEY);
 
 /** Whoever offers Tavrin to others can say where to. Without an address nothing is uploaded. */

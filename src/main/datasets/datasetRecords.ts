@@ -39,7 +39,7 @@ export const findDataset = (id: string): DatasetMetadata | null =>
 export const listDatasets = (workspaceId: string, limit?: number): DatasetMetadata[] =>
   liveDatasets(eq(datasets.workspaceId, workspaceId), limit);
 
-/** The caller's own, or else the workspace's. */
+/** The caller's own dataset goes before the workspace's. */
 export function findDatasetByName(
   workspaceId: string,
   name: string,

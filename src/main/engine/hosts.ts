@@ -108,7 +108,7 @@ const firstAnswer = <Answer>(ask: (host: RunHost) => Answer | null | undefined):
   return undefined;
 };
 
-/** All hosts as one. */
+/** It speaks for all hosts as one. */
 export const runHosts = {
   get queue(): HostQueue {
     return firstAnswer(({ queue }) => queue) ?? NO_QUEUE;

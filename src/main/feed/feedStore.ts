@@ -33,7 +33,7 @@ export const dismissFeedItem = (id: string): boolean =>
 export const feedbackFeedItem = (id: string, feedback: 'more' | 'less' | null): boolean =>
   respond(id, { feedback });
 
-/** True for the first opening alone. */
+/** It is true for the first opening alone. */
 export const markFeedItemOpened = (id: string): boolean =>
   getDb()
     .update(feedItems)

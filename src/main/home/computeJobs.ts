@@ -20,7 +20,7 @@ export interface JobTrust {
   runCount: number;
   repairCount: number;
   lastCleanStreak: number;
-  /** Oldest first. */
+  /** The oldest comes first. */
   recent: ('clean' | 'repaired' | 'failed')[];
 }
 

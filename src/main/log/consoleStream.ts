@@ -5,7 +5,7 @@ export interface LogStream {
   write(lines: string): unknown;
 }
 
-/** The raw JSON lines. */
+/** It writes the JSON lines as they are. */
 export function createConsoleStream(): LogStream {
   // Without a listener the process would end when the terminal behind it does.
   process.stdout.on('error', () => {});

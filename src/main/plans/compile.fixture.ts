@@ -38,7 +38,7 @@ export const workspaceWith = (
   ...rest,
 });
 
-/** Written as "id" or "id<first,second" with its prerequisites. */
+/** It is written as "id", or with its prerequisites as "id<first,second". */
 export function op(
   text: string,
   type: SemanticOperationType,

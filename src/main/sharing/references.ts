@@ -100,7 +100,7 @@ export const remapAgent = (agent: AgentFile, maps: ReferenceMaps): AgentFile => 
   linkedSkills: remapKeys(agent.linkedSkills, maps.skills),
 });
 
-/** Of a skill: documents and other skills. */
+/** A skill's resources are documents and other skills. */
 export const remapResources = <Resource extends { id: string }>(
   resources: readonly Resource[] | null | undefined,
   maps: ReferenceMaps,

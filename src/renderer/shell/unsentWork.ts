@@ -122,7 +122,7 @@ export const aboutCardKey = (room: RoomKey, cardId: string) => `${roomDraftKey(r
 /** The text that has no document yet. It is no draft of the account's, so it outlasts signing out. */
 export const newDocumentKey = (workspaceId: string) => `tavrin-new-document:${workspaceId}`;
 
-/** Of one room's cards, or of all in a workspace. */
+/** Forgets those of one room's cards, or of all in a workspace. */
 export function forgetCardEdits({
   workspaceId,
   programId,

@@ -3,7 +3,7 @@ import { AVATAR_PALETTES, avatarFromSeed, hashText, parseAvatar, type AvatarStyl
 import { cn } from './cn.ts';
 import { drawFace } from './drawFace.ts';
 
-/** In pixels. */
+/** They are pixels. */
 export const AVATAR_DIAMETERS = { xs: 16, sm: 20, md: 28, lg: 48 };
 export type AvatarSize = keyof typeof AVATAR_DIAMETERS;
 

@@ -3,7 +3,7 @@ import type { BrowserFrame, BrowserInputEvent, PagePoint } from './liveView.ts';
 import type { ElementDescription } from './policy.ts';
 import type { RecipeCheckpoint, RecipeStep } from './recipeSteps.ts';
 
-/** As JSON in `TAVRIN_BROWSER_HOST_INIT`. */
+/** It travels as JSON in `TAVRIN_BROWSER_HOST_INIT`. */
 export interface BrowserHostInit {
   browserPath: string;
   profileDir: string;

@@ -93,7 +93,7 @@ export function refOf(args: unknown): string | undefined {
 export const formFields = (args: Record<string, unknown>): Record<string, unknown>[] =>
   Array.isArray(args.fields) ? args.fields.map((field) => (isRecord(field) ? field : {})) : [];
 
-/** By position; empty for a field without a name. */
+/** They go by position, and a field without a name gives an empty text. */
 export const formFieldNames = (args: Record<string, unknown>): string[] =>
   formFields(args).map(({ name }) => (typeof name === 'string' ? name : ''));
 

@@ -29,7 +29,7 @@ const SAVED_AS: Readonly<Record<string, string>> = {
   '.key': '.pptx',
 };
 
-/** For the owner, about a file of none of these formats. */
+/** Tells the owner about a file of none of these formats. */
 export function unsupportedFile(extension: string): string {
   if (DATA_FILE_ENDINGS.some((ending) => extension === `.${ending}`))
     return `Files of type ${extension} hold data: open Data in Documents, and import it there.`;

@@ -42,7 +42,7 @@ export type SanitizerMessage =
   | { id: number; ok: true; result: SanitizedEmailHtml }
   | { id: number; ok: false; error: string };
 
-/** Cheap enough to refuse a huge message before anything parses it. */
+/** It is cheap enough to refuse a huge message before anything parses it. */
 export const emailHtmlTags = (html: string): number => html.match(/<\/?[A-Za-z]/g)?.length ?? 0;
 
 /** The one rule for which links of a mail may be opened: the address to open, or null. */

@@ -4,7 +4,7 @@ import { ServiceError } from '../serviceError.ts';
 import { expenseChoiceRefSchema, type ExpenseCandidate, type ExpenseChoiceRef } from './expenseCandidate.ts';
 import { expenseFieldsComplete } from './importability.ts';
 
-/** From the key of a question to the label of the choice that the owner picked. */
+/** The key of a question leads to the label of the choice that the owner picked. */
 export type ExpensePicks = Record<string, string>;
 
 export class ExpensePickError extends ServiceError {

@@ -17,7 +17,7 @@ export const INBOX_DEFAULT_TABS: readonly GmailTab[] = ['primary', 'updates'];
 export const normalizeInboxTabs = (tabs: unknown): GmailTab[] =>
   Array.isArray(tabs) ? GMAIL_TABS.filter((tab) => tabs.includes(tab)) : [];
 
-/** The same for the same tabs in any order. */
+/** It is the same for the same tabs in any order. */
 export const inboxTabsKey = (tabs: readonly GmailTab[]): string => normalizeInboxTabs(tabs).join('+');
 
 export const readsEveryTab = (tabs: readonly GmailTab[]): boolean =>

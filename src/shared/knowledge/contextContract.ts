@@ -127,7 +127,7 @@ export const authorityBarFor = (importance: ContextImportance): ContextAuthority
 
 const TIER_BARS = { critical: 'affirmed', high: 'reinforced', medium: 'draft' } as const;
 
-/** Only reported: the authority decides. */
+/** The tier is only reported: the authority decides. */
 export const tierBarFor = (importance: ContextImportance): SignalTier => TIER_BARS[importance];
 
 export interface CoverageItem extends Pick<

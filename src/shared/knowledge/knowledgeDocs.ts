@@ -83,7 +83,7 @@ export type KnowledgeApplicabilityChange = z.infer<typeof changeKnowledgeApplica
 /** The endings of the files that a connected folder brings in. */
 export const FOLDER_FILE_ENDINGS = ['md', 'txt', 'docx', 'pdf', 'xlsx', 'csv', 'tsv'] as const;
 
-/** For sentences: ".md, .txt and .pdf". */
+/** It stands in sentences: ".md, .txt and .pdf". */
 export const FOLDER_FILE_KINDS = FOLDER_FILE_ENDINGS.map((ending) => `.${ending}`)
   .join(', ')
   .replace(/, (?=[^,]*$)/, ' and ');

@@ -61,7 +61,7 @@ export const RFP_BUCKETS: readonly { id: RfpBucketId; stages: Stages; pageTitle:
   { id: 'submitted', stages: ['submitted'], pageTitle: 'Submitted bids' },
 ];
 
-/** None for a closed opportunity. */
+/** A closed opportunity has none. */
 export const rfpBucketOf = (stage: RfpStage): RfpBucketId | undefined =>
   RFP_BUCKETS.find(({ stages }) => stages.includes(stage))?.id;
 

@@ -90,7 +90,7 @@ export const describeDealBands = ({ dealBands = [], noBidsUnderFloor }: RoomSetu
   dealBands.join(', ') +
   (noBidsUnderFloor ? `; nothing under $${DEAL_FLOOR_USD.toLocaleString('en-US')}` : '');
 
-/** Empty for a company that delivers everywhere. */
+/** It is empty for a company that delivers everywhere. */
 export const deliveryStates = ({ geography }: RoomSetupCompany): string =>
   geography && !geography.nationwide ? geography.states.join(', ') : '';
 

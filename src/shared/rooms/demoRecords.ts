@@ -20,7 +20,7 @@ const text = (key: string, label: string): RecordField => ({ key, label, format:
 const money = (key: string, label: string): RecordField => ({ key, label, format: 'currency' });
 const summary = text('summary', 'Summary');
 
-/** By program. */
+/** The keys are programs. */
 export const DEMO_RECORD_TYPES = {
   'kv-shipments': {
     recordType: 'kv_shipment',

@@ -41,7 +41,7 @@ export interface RoomConversationEntry {
 }
 
 export interface RoomConversationPage {
-  /** Oldest first. */
+  /** The oldest comes first. */
   entries: RoomConversationEntry[];
   /** Leads to the entries before these. */
   nextCursor: string | null;

@@ -48,7 +48,7 @@ export const roomRunSnapshotSchema = z.object({
     completed: z.boolean(),
     trace: z.array(z.unknown()),
   }),
-  /** Newest first. */
+  /** The newest comes first. */
   attempts: z.array(attemptSchema),
   liveAvailable: z.boolean(),
   run: z.object({

@@ -17,7 +17,7 @@ import { WorkSpecSchema } from './workSpec.ts';
 /** In characters; the whole goal stays in the intent's `raw`. */
 export const AUTHORING_INTENT_OBJECTIVE_MAX_LEN = 2000;
 
-/** In characters; the title in the header of the authoring screen. */
+/** It counts the characters of the title in the header of the authoring screen. */
 export const AUTHORING_PLAYBOOK_DISPLAY_TITLE_MAX_LEN = 80;
 
 /** The states in which a session can still be worked on. */

@@ -83,7 +83,7 @@ export const AuthoringStepStateRecordSchema = z.object({
   /** Worked out whenever the row is read, never stored. */
   validationTier: ValidationTierSchema.default('untested'),
   validationEvidence: ValidationEvidenceSchema.optional(),
-  /** Oldest first. */
+  /** The oldest comes first. */
   failureHistory: z.array(FailureHistoryEntrySchema).default([]),
   userConfirmation: UserConfirmationSchema.optional(),
   lastOutputHash: z.string().optional(),

@@ -83,7 +83,7 @@ export const CompileConvergenceExceededPayloadSchema = z.object({
   reason: z.enum(['max_escalations', 'max_cost', 'repeated_failure_class']),
   escalationCount: z.int().nonnegative(),
   costUsd: z.number().nonnegative(),
-  /** Newest first. */
+  /** The newest comes first. */
   recentFailureClasses: z.array(z.string().nullable()).optional(),
 });
 export type CompileConvergenceExceededPayload = z.infer<typeof CompileConvergenceExceededPayloadSchema>;

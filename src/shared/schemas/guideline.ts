@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-/** `always`: on every task; `when_relevant`: when the task matches. */
+/** `always` loads it on every task, `when_relevant` when the task matches. */
 export const ActivationModeSchema = z.enum(['always', 'when_relevant']);
 
 /** What a model is to draft, in the owner's words. */

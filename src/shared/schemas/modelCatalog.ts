@@ -33,7 +33,7 @@ export function getCatalogEntry(id: string): ModelCatalogEntry | undefined {
   return CATALOG_BY_ID.get(id);
 }
 
-/** In catalog order. */
+/** They come in catalog order. */
 export function modelIds({ kind = 'chat', provider, managed, byok }: ModelFilter = {}): string[] {
   return MODEL_CATALOG.filter(
     (entry) =>
@@ -48,7 +48,7 @@ export function selectableChatModels(): ModelCatalogEntry[] {
   return MODEL_CATALOG.filter((entry) => entry.kind === 'chat' && entry.selectable);
 }
 
-/** By the price of input; the first in catalog order on a tie. */
+/** The price of input decides, and on a tie the catalog's order. */
 export function cheapestSelectableModel(provider: string): ModelCatalogEntry | undefined {
   return selectableChatModels()
     .flatMap((entry) =>

@@ -34,7 +34,7 @@ export interface ReadinessDecision {
   )[];
 }
 
-/** In US dollars. */
+/** Its amounts are US dollars. */
 export interface CostEstimate {
   perRunUsd: number;
   perRunUsdLow: number;

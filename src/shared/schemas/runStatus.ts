@@ -111,7 +111,7 @@ export const IN_PROGRESS_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(
   RUN_STATUSES.filter((status) => !isFinalRunStatus(status)),
 );
 
-/** Over without a result. */
+/** They are over without a result. */
 export const FAILED_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(['failed', 'cancelled'] as const);
 
 /** The input of a run that has held something back because nobody was there to approve it, until it is retried. */

@@ -21,7 +21,7 @@ const LEVEL_INDENT = 16;
 const declared = (style: Record<string, string | false | undefined>): SlideStyle =>
   Object.fromEntries(Object.entries(style).filter((entry): entry is [string, string] => Boolean(entry[1])));
 
-/** For a `style` attribute. */
+/** It fills a `style` attribute. */
 export const cssText = (style: SlideStyle): string =>
   Object.entries(style)
     .map(([name, value]) => `${name.replace(/[A-Z]/g, '-$&').toLowerCase()}: ${value}`)

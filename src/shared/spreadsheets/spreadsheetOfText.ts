@@ -10,7 +10,7 @@ import { parseSheets, sheetsToSpreadsheet, type TextSheet } from './workbookText
 
 const WIDEST = 320;
 
-/** With the column's letter before the text. */
+/** It leaves room for the column's letter before the text. */
 export const widthFor = (header: string): number => 50 + header.length * 8;
 const widthForCell = (text: string): number => (text.startsWith('=') ? 0 : 24 + text.length * 8);
 

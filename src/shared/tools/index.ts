@@ -32,7 +32,7 @@ export type BuiltInToolName = keyof typeof BUILT_IN_TOOLS;
 
 const facts: ReadonlyMap<string, ToolFacts> = new Map(Object.entries(BUILT_IN_TOOLS));
 
-/** Undefined for the tools of connections and for custom tools. */
+/** It is undefined for the tools of connections and for custom tools. */
 export const toolFacts = (name: string): ToolFacts | undefined => facts.get(name);
 
 /** The names of the built-in tools of which this holds, in the order of the list above. */

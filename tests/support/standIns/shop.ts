@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 
-/** With the characters that a tool's result escapes. */
+/** It holds the characters that a tool's result escapes. */
 export const SHOP_ACCOUNT = { username: 'dana@example.com', password: `t0p's "secret" \\ 4711` };
 
 interface ShopOrder {

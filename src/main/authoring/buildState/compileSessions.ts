@@ -131,7 +131,7 @@ export function recordAttemptRow(
     .run();
 }
 
-/** On the step's latest attempt, whose candidate the owner saw. */
+/** The decision stands on the step's latest attempt, whose candidate the owner saw. */
 export function recordReviewDecision(
   compileSessionId: string,
   stepId: string,

@@ -98,7 +98,7 @@ export function markResolvedSucceeded(authoringSessionId: string, stepId: string
   );
 }
 
-/** The newest rows, oldest first. */
+/** Returns the newest rows, the oldest of them first. */
 export function readForStep(authoringSessionId: string, stepId: string, limit = 5): Row[] {
   const key = { authoringSessionId, stepId };
   return absorbing(key, 'readForStep failed — returning empty slice', [], () =>
@@ -146,7 +146,7 @@ export interface ConvergenceState {
   wouldExceedAttempts: boolean;
   exceededCost: boolean;
   repeatedFailureClass: boolean;
-  /** Newest first. */
+  /** The newest comes first. */
   recentFailureClasses: (string | null)[];
   exceeded: boolean;
   reason: CompileConvergenceExceededPayload['reason'] | null;

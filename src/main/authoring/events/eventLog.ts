@@ -166,7 +166,7 @@ export function readEvents(sessionId: string, sinceSequence = -1, limit = BACKLO
     .flatMap(toEvent);
 }
 
-/** Newest first. */
+/** The newest comes first. */
 export function readNewestEvents<Type extends AuthoringEventType>(sessionId: string, type: Type, limit = 1) {
   return getDb()
     .select()

@@ -78,7 +78,7 @@ const OPERATION_FIELDS: FieldDescriptions = {
   userEditedFields: null,
 };
 
-/** For a plan, and for one operation by itself. */
+/** They describe a plan, and one operation by itself. */
 export const SEMANTIC_PLAN_FIELD_DESCRIPTIONS: FieldDescriptions = {
   ...OPERATION_FIELDS,
   ...Object.fromEntries(

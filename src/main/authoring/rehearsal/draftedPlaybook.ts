@@ -46,7 +46,7 @@ export function hasResult(
   return Boolean(finalOutput) || requiredOutputStepIds.length + requiredDeliveryStepIds.length > 0;
 }
 
-/** All steps once more as a whole. */
+/** Compiles all steps once more as a whole. */
 export function compileDraft(
   session: AuthoringSession,
   steps: readonly PhysicalStep[],

@@ -150,7 +150,7 @@ export function registerSessionTerminalHook(hook: (sessionId: string) => void): 
   return () => void terminalHooks.delete(hook);
 }
 
-/** After the commit that promoted or abandoned the session. */
+/** Call it after the commit that promoted or abandoned the session. */
 export function runSessionTerminalHooks(sessionId: string): void {
   for (const hook of terminalHooks) {
     try {

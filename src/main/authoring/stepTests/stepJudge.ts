@@ -79,7 +79,7 @@ ${previewForJudge(input.output, STEP_OUTPUT_PREVIEW_CAP)}
 
 Return the JSON envelope now. No commentary outside JSON.`;
 
-/** Oldest first. */
+/** The oldest comes first. */
 const verdicts = new Map<string, OutputJudgeResult>();
 
 export async function judgeStepOutput(

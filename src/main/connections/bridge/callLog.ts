@@ -62,7 +62,7 @@ export type ConnectionCall = Pick<
   'id' | 'timestamp' | 'method' | 'latencyMs' | 'error'
 >;
 
-/** Newest first. */
+/** The newest comes first. */
 export function listConnectionCalls(connectionId: string, limit: number): ConnectionCall[] {
   const { id, timestamp: calledAt, method, latencyMs, error } = connectionLogs;
   return getDb()

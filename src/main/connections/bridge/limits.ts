@@ -61,7 +61,7 @@ export const LAST_WORDS_MS = SECOND;
 /** In characters. What a server writes beyond it on one line is dropped. */
 export const MAX_STDERR_LINE = 1024 * 1024;
 export const STDERR_TAIL_LINES = 50;
-/** In characters, for the log and the tail. */
+/** It counts characters, for the log and the tail alike. */
 export const STDERR_KEPT_PER_LINE = 2000;
 
 export const SHELL_PATH_TIMEOUT_MS = 5 * SECOND;

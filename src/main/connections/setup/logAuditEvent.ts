@@ -56,7 +56,7 @@ export interface ConnectionEvent {
   createdAt: string;
 }
 
-/** Newest first. */
+/** The newest comes first. */
 export function listConnectionEvents(connectionId: string, limit: number): ConnectionEvent[] {
   const { id, eventType, details, createdAt } = auditLog;
   return getDb()

@@ -54,7 +54,7 @@ export interface NewConnection {
   config: ConnectionConfig;
 }
 
-/** Only the row: the owner signs in or configures it next. */
+/** Stores only the row: the owner signs in or configures it next. */
 export function createConnection({ config, ...connection }: NewConnection): Connection {
   const template = catalogTemplateOf(config);
   const row = getDb().transaction((tx) => {

@@ -38,7 +38,7 @@ export function findToolOwners(state: BridgeState, bareName: string): ToolOwner[
   });
 }
 
-/** The owner that connected first. */
+/** Of several owners the one that connected first answers. */
 export const findToolByBareName = (state: BridgeState, bareName: string): ToolOwner | undefined =>
   findToolOwners(state, bareName)[0];
 
@@ -54,7 +54,7 @@ export const getMcpToolAnnotations = (
   toolName: string,
 ): ToolAnnotations | null => findTool(state, connectionId, toolName)?.annotations ?? null;
 
-/** For messages to the owner. */
+/** Names a connection in messages to the owner. */
 export function connectionDisplayName(connectionId: string): string {
   try {
     const row = getDb()

@@ -43,7 +43,7 @@ export function importConfig(json: string): ImportResult {
   return insert(readCommonForm(mcpServers, ''), '');
 }
 
-/** The same with the servers of the Claude Desktop application on this computer. */
+/** Does the same with the servers of the Claude Desktop application on this computer. */
 export async function importFromClaudeDesktop(): Promise<ImportResult> {
   let json: string;
   try {

@@ -1,7 +1,7 @@
 import { editDistance } from '#main/tools/index.ts';
 import { type SqlToken, tokenize, wordSet } from './sqlText.ts';
 
-/** Never taken for the name of a column. */
+/** None of them is ever taken for the name of a column. */
 export const RESERVED_WORDS = wordSet(`
   select from where group by order limit offset and or not in is null as on join left right inner outer full
   cross using with union all distinct having over partition between like ilike asc desc case when then else

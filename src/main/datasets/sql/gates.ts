@@ -12,7 +12,7 @@ const FORBIDDEN_KEYWORDS = wordSet(
   'insert update delete merge into drop alter create truncate grant revoke attach detach pragma vacuum',
 );
 
-/** For a statement over a dataset. */
+/** Checks a statement over a dataset. */
 export function assertSelectOnly(sql: string): GateVerdict {
   if (!sql.trim()) return refuse('SQL is empty');
   const statement = withoutFinalSemicolon(sql);

@@ -13,7 +13,7 @@ const DAMAGED = 'database-damaged';
 
 let pending = false;
 
-/** Called by each successful opening. */
+/** Each successful opening calls it. */
 export function expectIntegrityCheck(): void {
   pending = true;
 }

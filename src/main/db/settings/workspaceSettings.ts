@@ -29,7 +29,7 @@ export function upsertSetting(workspaceId: string, key: string, value: string): 
   if (previous !== value && isGovernanceSetting(key)) recordChange(workspaceId, key, previous, value);
 }
 
-/** Never audited, whatever the setting. */
+/** It is never audited, whatever the setting. */
 export function deleteSetting(workspaceId: string, key: string): void {
   getDb().delete(workspaceSettings).where(isSetting(workspaceId, key)).run();
 }

@@ -129,7 +129,7 @@ body { margin: 0; padding: 0; width: 100%; height: 100%; min-height: 100%; min-h
   return page(title, css, `${stage}\n<script>${slideshowScript(presentation)}</script>`);
 }
 
-/** In inches: the deck's own size, as in PowerPoint. */
+/** It is the deck's own size in inches, as in PowerPoint. */
 export const slidePaper = ({ width, height }: Presentation) => ({
   width: width / POINTS_PER_INCH,
   height: height / POINTS_PER_INCH,

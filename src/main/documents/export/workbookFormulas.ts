@@ -81,7 +81,7 @@ export const namesMissingThings = (formula: string, own: PlacedSheet, sheets: Pl
         (token.type === tokenTypes.REF_NAMED && !/^_xlpm\./i.test(token.value)),
   );
 
-/** Without its "=". */
+/** The result lacks the "=" at its start. */
 export function exportedFormula(formula: string, own: PlacedSheet, sheets: PlacedSheet[]): string {
   const tokens = tokensOfFormula(own.byPlace(formula, own.name));
   // ROW must go on giving the number that it gives here.

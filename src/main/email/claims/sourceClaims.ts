@@ -32,7 +32,7 @@ const claimsWhere = (workspaceId: string, account: string | undefined, condition
       ),
     );
 
-/** Without an account, the claim in any mailbox of the workspace. */
+/** Without an account it finds the claim in any mailbox of the workspace. */
 export const findClaim = (
   workspaceId: string,
   { messageId, account }: { messageId: string; account?: string },
@@ -75,7 +75,7 @@ export function claimSourceItem({
   return claim;
 }
 
-/** After a delivery, in the transaction that stores its receipt. */
+/** Call it after a delivery, in the transaction that stores its receipt. */
 export const recordSourceClaim = (input: ClaimInput): void => void claimSourceItem(input);
 
 export const ownedByLiveOtherRoom = (workspaceId: string, claim: SourceClaim, programId: string): boolean =>
@@ -135,11 +135,11 @@ export function takeForRoom<Stored>(
   });
 }
 
-/** Empty for Tavrin's own mail. */
+/** It is empty for Tavrin's own mail. */
 export const claimOwnerName = (workspaceId: string, { programId }: SourceClaim): string =>
   programId ? programDirectory.roomName(workspaceId, programId) || programId : '';
 
-/** For a room's agent that reached a claimed message. */
+/** Tells a room's agent that it reached a claimed message. */
 export function claimRefusal(workspaceId: string, claim: SourceClaim): string {
   const room = claimOwnerName(workspaceId, claim);
   return room

@@ -45,7 +45,7 @@ export type PilotMessage = z.infer<typeof pilotMessageSchema>;
 const hitSchema = receiptSchema.extend({ internalDate: z.string(), labels });
 export type GmailHit = z.infer<typeof hitSchema>;
 
-/** Newest first. */
+/** The newest hit comes first. */
 export const hitPageSchema = z.object({ messages: z.array(hitSchema), nextPageToken: z.string().optional() });
 
 export type AttachmentImage =

@@ -11,7 +11,7 @@ const allHeaders = ({ headers }: WithHeaders, name: string): string[] =>
     .filter((header) => header.name.toLowerCase() === name.toLowerCase())
     .map(({ value }) => value.trim());
 
-/** The first of that name, trimmed; empty without one. */
+/** Returns the first of that name, trimmed, and an empty text without one. */
 export const emailHeader = (message: WithHeaders, name: string): string => allHeaders(message, name)[0] ?? '';
 
 export const hasHeader = (message: WithHeaders, name: string): boolean =>
@@ -45,7 +45,7 @@ function writtenAddresses(value: string): string[] {
   });
 }
 
-/** Of a received To or Cc value, in lower case. */
+/** Reads the addresses of a received To or Cc value, in lower case. */
 export const emailAddresses = (value: string): string[] => writtenAddresses(value).filter(isEmailAddress);
 
 /** Of a From value, in lower case; empty unless it names exactly one. */

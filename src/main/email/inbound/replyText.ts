@@ -78,7 +78,7 @@ function answersInQuote(history: string): string[] {
   });
 }
 
-/** Without quoted lines and without the history that a mail program appends. */
+/** Leaves out quoted lines and the history that a mail program appends. */
 export function unquotedEmail(body: string): string {
   const text = withLineFeeds(body);
   const history = historyStart(text);

@@ -53,7 +53,7 @@ export interface Outbox<Mail extends OutboxMail> {
   origin: SourceClaim['origin'];
   /** Fails when the connection no longer reaches the mailbox that it was set up with. */
   checkAccount(): Promise<OutboxAccount>;
-  /** Oldest first. */
+  /** The oldest comes first. */
   idsIn(states: ('pending' | 'sending' | 'unconfirmed')[]): string[];
   read(id: string): Mail | undefined;
   /** Makes a pending row `sending`, or cancels it when it may no longer go. True for the first. */

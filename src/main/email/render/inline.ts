@@ -5,7 +5,7 @@ import type { MarkedToken, Token, Tokens } from 'marked';
 import { escapeHtml } from '#shared/escapeHtml.ts';
 import { LINK, NEUTRAL_TINT } from './theme.ts';
 
-/** The same content for both bodies of a message. */
+/** It holds the same content for both bodies of a message. */
 export interface RenderedPart {
   html: string;
   text: string;

@@ -98,7 +98,7 @@ export function resumeRun(runId: string, explicitContinue = false): void {
   executionEngine.resumeRun(runId, explicitContinue);
 }
 
-/** Without a step, the one that failed. */
+/** Without a step it retries the one that failed. */
 export function retryStep(runId: string, stepId = '', note = ''): void {
   const status = requireStatus(runId);
   if (status !== 'failed' && status !== 'completed_with_errors') {

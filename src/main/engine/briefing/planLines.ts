@@ -46,7 +46,7 @@ type Step = BriefedPlan['steps'][number];
 export const truncate = (text: string, limit: number): string =>
   text.length > limit ? `${text.slice(0, limit).toWellFormed()}… [truncated]` : text;
 
-/** Undefined for a value without a JSON form. */
+/** It is undefined for a value without a JSON form. */
 export const valueText = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : JSON.stringify(value);
 

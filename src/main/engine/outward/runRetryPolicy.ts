@@ -51,7 +51,7 @@ export function actsOutside(name: string): boolean {
   return !def || toolRegistry.getSideEffectClass(resolved) === 'write';
 }
 
-/** With the owner's own choice for the task. */
+/** The owner's own choice for the task goes before the general policy. */
 export function applyConfiguredRetryPolicy(
   policy: RunRetryPolicy,
   configured: string | null | undefined,

@@ -62,7 +62,7 @@ export function registerHookHost(host: HookHost): () => void {
   return () => void (hosts = hosts.filter((other) => other !== host));
 }
 
-/** All hosts as one. */
+/** It speaks for all hosts as one. */
 export const hookHosts = {
   keepsTimeOf: (...playbook) => hosts.some((host) => host.keepsTimeOf?.(...playbook)),
   holdsBack: (...playbook) => hosts.some((host) => host.holdsBack?.(...playbook)),

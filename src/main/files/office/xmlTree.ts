@@ -47,7 +47,7 @@ export function attribute(node: XmlNode | undefined, name: string): string | und
   return value === undefined ? undefined : decodeXML(value);
 }
 
-/** Undefined removes the attribute. */
+/** An undefined value removes the attribute. */
 export function setAttribute(node: XmlNode, name: string, value: string | undefined): void {
   const attributes = attributesOf(node);
   if (value === undefined) delete attributes[`@_${name}`];

@@ -3,7 +3,7 @@ export const BODY_FONT = 'Calibri';
 export const MONO_FONT = 'Consolas';
 export const BODY_SIZE_PT = 11;
 
-/** By heading level, from 1 to 6. */
+/** They go by heading level, from 1 to 6. */
 export const HEADING_SIZES = [20, 16, 14, 12, 11, 11];
 export const PROPOSAL_HEADING_SIZES = [16, 13, 12, 11, 11, 11];
 

@@ -32,7 +32,7 @@ export interface AggregatedCard {
 
 type Builder = (workspaceId: string) => AggregatedCard[];
 
-/** For a day of the owner's calendar, "YYYY-MM-DD". */
+/** Names a day of the owner's calendar, given as "YYYY-MM-DD". */
 export function relativeDate(day: string): string {
   const days = (Date.parse(day) - Date.parse(localDate(new Date()))) / DAY_MS;
   if (days === 0) return 'today';

@@ -28,7 +28,7 @@ export const isActiveIn = (workspaceId: string): SQL | undefined =>
 export const isAlsoActiveIn = (workspaceId: string): SQL =>
   sql`+${feedItems.workspaceId} = ${workspaceId} AND +${feedItems.state} = 'active'`;
 
-/** For lists too long to bind one by one. */
+/** It serves lists that are too long to bind one by one. */
 export const isOneOf = (column: SQLiteColumn, values: Iterable<string>): SQL =>
   sql`${column} IN (SELECT value FROM json_each(${JSON.stringify([...values])}))`;
 
@@ -40,7 +40,7 @@ const idsWhere = (condition: SQL | undefined): string[] =>
     .all()
     .map(({ id }) => id);
 
-/** From a room's check of its own health, and from agents that only plan. */
+/** They come from a room's check of its own health, and from agents that only plan. */
 export function maintenanceFeedItemIds(workspaceId: string): string[] {
   const healthChecks = getDb()
     .selectDistinct({ id: jobs.playbookId })

@@ -49,7 +49,7 @@ function aged({ recordType, createdAt }: FeedCard, tier: FeedBand): FeedBand {
   return highest && TIERS.indexOf(tier) > TIERS.indexOf(highest) ? highest : tier;
 }
 
-/** For each card of the batch, in its order. */
+/** It returns one tier for each card of the batch, in its order. */
 export const tiersFrom = (
   answer: RankerAnswer,
   batch: readonly FeedCard[],

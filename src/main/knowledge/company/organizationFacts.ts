@@ -27,7 +27,7 @@ const CONFIRMED: ReadonlySet<ContextAuthority | null> = new Set(['user_confirmed
 
 export const MAX_FACT_LABEL_CHARS = 80;
 const MAX_VALUE_CHARS = 1000;
-/** Of the whole block, in characters. */
+/** It counts the characters of the whole block. */
 export const ORGANIZATION_FACTS_CAP = 6000;
 const BLOCK_HEADER = "# Facts about the owner's business (confirmed by the owner)";
 const BLOCK_FOOTER =

@@ -8,7 +8,7 @@ import { requireEntity } from './stateEntities.ts';
 
 const plain = (name: string): string => name.trim().toLowerCase();
 
-/** Newest first. */
+/** The newest comes first. */
 export function listStateCandidates(workspaceId: string) {
   const { id, type, canonicalName, summary, updatedAt, status } = knowledgeEntities;
   return getDb()
@@ -19,7 +19,7 @@ export function listStateCandidates(workspaceId: string) {
     .all();
 }
 
-/** The most mentioned first. */
+/** The most mentioned comes first. */
 export function listOrganicSuggestions(workspaceId: string, types: readonly EntityType[], limit = 12) {
   const dismissed = dismissedSuggestionIds(workspaceId);
   // Chats are full of these names, and extraction takes them for people and projects.

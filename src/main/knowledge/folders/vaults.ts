@@ -22,7 +22,7 @@ const log = createLogger('vaults');
 /** A folder on the owner's disk whose files are kept as knowledge documents. It is read and never written. */
 export type Vault = typeof vaults.$inferSelect;
 
-/** Null when the owner cancels. */
+/** It is null when the owner cancels. */
 export const pickVaultRoot = async (rootPath?: string): Promise<string | null> =>
   rootPath || desktop.pickFolder({ title: 'Choose a folder of notes' });
 
@@ -65,7 +65,7 @@ export function noteUnreadFiles({ workspaceId, id }: Vault, paths: readonly stri
   else deleteSetting(workspaceId, unreadKey(id));
 }
 
-/** In all connected folders of a workspace. */
+/** It looks through all connected folders of a workspace. */
 export const listUnreadFiles = (workspaceId: string): string[] =>
   getDb()
     .select({ id: vaults.id })

@@ -107,7 +107,7 @@ function collectPlaceholders(workspaceId: string): void {
   }
 }
 
-/** Newest first. */
+/** The newest comes first. */
 export const listOpenSignals = (workspaceId: string, limit = 80): GapSignal[] =>
   getDb()
     .select()

@@ -69,7 +69,7 @@ function writeBody(id: string, body: string): void {
 const withEntry = (body: string, entry: TopicEntry): string =>
   `${body.trimEnd()}${DIVIDER}${entryText(entry)}`;
 
-/** For a document under any key, not only those of the six topics. */
+/** Takes a document under any key, not only those of the six topics. */
 export function appendToTopicDoc({ id, body }: KnowledgeProjection, entries: readonly TopicEntry[]): void {
   writeBody(id, entries.reduce(withEntry, body));
 }

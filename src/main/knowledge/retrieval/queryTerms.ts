@@ -64,7 +64,7 @@ function mostTelling(terms: Term[]): Term[] {
   return [...ranked].slice(0, MAX_TERMS);
 }
 
-/** The same for "price", "prices" and "pricing", and for "deliver" and "deliveries". */
+/** It is the same for "price", "prices" and "pricing", and for "deliver" and "deliveries". */
 export function stemOf(word: string): string {
   if (!/^[a-z]+$/.test(word)) return word;
   const singular = word.replace(/(?<=..)ies$/, 'y').replace(/(?<=..[^siu])s$/, '');

@@ -16,7 +16,7 @@ export const LIGHT_WORDS = words(`
   keep last list make month name new next note number people plan prepare put quick recommend remind reply search send set short
   small start summarize time try week work write year`);
 
-/** Written with a capital, and yet the name of nothing. */
+/** They are written with a capital, and yet name nothing. */
 export const CALENDAR_WORDS = words(`
   monday tuesday wednesday thursday friday saturday sunday january february march april may june july august
   september october november december`);

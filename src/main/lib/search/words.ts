@@ -36,7 +36,7 @@ export function jaccardSimilarity(textA: string, textB: string): number {
 /** The share of the query's words that stand anywhere in the texts, also inside of other words. */
 export const keywordScore = (query: string, texts: readonly string[]): number => keywordScorer(query)(texts);
 
-/** `keywordScore` for many texts and one query. */
+/** Does for many texts and one query what `keywordScore` does for one. */
 export function keywordScorer(query: string): (texts: readonly string[]) => number {
   const terms = searchTerms(distinctWords(query));
   if (terms.length === 0) return () => 0;

@@ -196,7 +196,7 @@ export const recordsOf = <T>(record: z.ZodType<T>) =>
     .refine(({ records, count }) => records.length > 0 || count < 2);
 
 const DAY_MS = 86_400_000;
-/** On the services' calendars, not the owner's. */
+/** Days are counted on the services' calendars, not the owner's. */
 export const dayAfter = (days: number): string =>
   new Date(Date.now() + days * DAY_MS).toISOString().slice(0, 10);
 

@@ -104,7 +104,7 @@ export const reportingState = record(ARM_STATE_KEY, StateSchema, 'state');
 export const codingPolicy = record(CODING_POLICY_KEY, CodingPolicySchema, 'consent');
 export const codingState = record(CODING_STATE_KEY, CodingStateSchema, 'state');
 
-/** For callers that treat damaged values as missing. */
+/** It serves callers that treat damaged values as missing. */
 export function unlessDamaged<Value>(read: () => Value | null): Value | null {
   try {
     return read();

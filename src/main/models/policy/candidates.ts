@@ -51,7 +51,7 @@ export function getPreferredProvider(workspaceId: string | undefined): string | 
   return (model && getCatalogEntry(model)?.provider) || null;
 }
 
-/** The preferred provider's candidates first, otherwise in the order given. */
+/** The preferred provider's candidates come first, the others in the order given. */
 export function applyProviderPreference(
   candidates: readonly ModelCandidate[],
   provider: string | null,

@@ -18,7 +18,7 @@ export const isAnyRunPrivate = (runIds: readonly string[]): boolean =>
     .where(and(inArray(runs.id, [...runIds]), isMarked))
     .get() !== undefined;
 
-/** Their ids, as part of another query. */
+/** Selects their ids, as part of another query. */
 export const privateRuns = (workspaceId: string) =>
   getDb()
     .select({ id: runs.id })

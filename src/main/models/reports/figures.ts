@@ -13,7 +13,7 @@ export interface JobStats {
 /** Dollars to cents. */
 export const round2 = (amount: number): number => Math.round(amount * 100) / 100;
 
-/** In whole percent; null of nothing. */
+/** It is a whole percentage, and null of nothing. */
 export const pct = (part: number, whole: number): number | null =>
   whole === 0 ? null : Math.round((part / whole) * 100);
 

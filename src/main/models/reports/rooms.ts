@@ -30,7 +30,7 @@ export function roomsOfRequestedRuns(workspaceId: string, runIds: string[]): Rea
   return new Map(rows.filter((row) => row.workspaceId === workspaceId).map((row) => [row.runId, row.roomId]));
 }
 
-/** By the id of the responsibility. */
+/** The keys are the ids of the responsibilities. */
 export function roomsOfResponsibilities(workspaceId: string, ids: string[]): ReadonlyMap<string, string> {
   const jobs = programRoomResponsibilities;
   const rows = getDb()

@@ -107,7 +107,7 @@ export const allowingInferredTools = (
       : { ...step, allowedTools: [...new Set([...allowedTools, ...further])] };
   });
 
-/** By its id, or by its position: "2", "requirements.sources[2]". */
+/** A source goes by its id, or by its position: "2", "requirements.sources[2]". */
 export function resolveSourceRef(reference: string, sources: readonly Source[]): Source | undefined {
   const [, bare, indexed] = /^(\d+)$|(?:^|\.)sources\[(\d+)\]$/.exec(reference) ?? [];
   return sources.find(({ id }) => id === reference) ?? sources[Number(bare ?? indexed)];

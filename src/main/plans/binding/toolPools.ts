@@ -32,7 +32,7 @@ const NON_QUERY_SEARCH_TOOLS: ReadonlySet<string> = new Set([
   'resolve_procurement_domains',
 ]);
 
-/** The preferred one first. */
+/** The preferred one comes first. */
 export const OPEN_WEB_TOOLS: readonly string[] = [
   'web_search',
   'tavily_web_search',

@@ -61,7 +61,7 @@ export interface Seed {
   existingSteps?: readonly PlaybookStep[];
 }
 
-/** Spread over a row of `playbooks`. */
+/** They are spread over a row of `playbooks`. */
 export interface SeedColumns {
   planData: PhysicalPlan;
   steps: PlaybookStep[];

@@ -28,7 +28,7 @@ export const noCallsHomeSwitches = [
   `--component-updater=url-source=${NOWHERE}`,
 ];
 
-/** No name resolves but this computer's and the hosts named (`*.` for all below one). */
+/** Only the names of this computer and of the given hosts resolve (`*.` stands for all below one). */
 export function loopbackSwitches(reachableHosts: readonly string[] = []): string[] {
   const exceptions = ['localhost', '127.0.0.1', ...reachableHosts].map((host) => `EXCLUDE ${host}`);
   return [

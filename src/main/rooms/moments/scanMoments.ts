@@ -97,7 +97,7 @@ const stagedBy = (workspaceId: string, collection: string | undefined, runs: rea
     sql`+workspace_id = ${workspaceId}`,
   );
 
-/** The largest first. */
+/** The largest comes first. */
 export const countStagedBySource = (
   workspaceId: string,
   collection: string | undefined,
@@ -157,7 +157,7 @@ const exceptionOf = (run: ScanRun): MomentFacts => ({
   doors: [{ id: 'open_run', label: 'See the run', kind: 'navigate', href: '/jobs', tone: 'link' }],
 });
 
-/** `recentRuns` newest first. */
+/** `recentRuns` begins with the newest. */
 export function scanMoments(room: SpeakingRoom, recentRuns: readonly ScanRun[]): MomentFacts[] {
   if (recentRuns.length === 0) return [];
   const { workspaceId, program, copy } = room;

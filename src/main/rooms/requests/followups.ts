@@ -24,7 +24,7 @@ const BLOCKERS: ReadonlySet<string | undefined> = new Set([
 const hasReplies = sql`CASE WHEN json_valid(${runs.inputs}) THEN json_array_length(${runs.inputs} -> '$.roomPendingFollowups') END > 0`;
 const hasWaitingReplies = sql`EXISTS (SELECT 1 FROM json_each(${runs.inputs}, '$.roomPendingFollowups') WHERE value ->> 'state' IN ('queued', 'recorded'))`;
 
-/** Oldest first. */
+/** The oldest comes first. */
 const endedRunsWithReplies = (workspaceId: string, where?: SQL): RequestRun[] =>
   requestsOfRuns(
     and(

@@ -62,7 +62,7 @@ export function roomBackgroundQuietOutputSql(outputs: SQLWrapper | string): SQL 
 
 type RoomDocument = NonNullable<ProgramRoomRequest['artifact']> & { sessionId: string | null };
 
-/** By id. */
+/** The keys are ids. */
 export function readRoomDocuments(workspaceId: string, ids: string[]): Map<string, RoomDocument> {
   if (ids.length === 0) return new Map();
   const found = getDb()
@@ -144,7 +144,7 @@ export function serveRequests(found: readonly RequestWithRun[], programId: strin
   }));
 }
 
-/** The newest ones, oldest first. */
+/** Lists the newest requests, the oldest of them first. */
 export function listProgramRoomRequests(workspaceId: string, programId: string): ProgramRoomRequest[] {
   const room = resolveProgramRoom(workspaceId, programId)?.identity;
   if (!room) return [];

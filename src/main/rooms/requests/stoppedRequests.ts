@@ -98,7 +98,7 @@ export function dismissStoppedRoomRequest(input: RequestOfRoom): { request: Prog
   return freshRequest(input);
 }
 
-/** Oldest first. */
+/** The oldest comes first. */
 function budgetPauses(workspaceId: string, programId: string) {
   const room = resolveProgramRoom(workspaceId, programId)?.identity;
   if (!room) return [];

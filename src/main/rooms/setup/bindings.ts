@@ -204,7 +204,7 @@ export function addInstalledProgramRoomConnector(input: ReadinessInput & { conne
   });
 }
 
-/** In every setup of every workspace. */
+/** Reaches the connection in every setup of every workspace. */
 export function invalidateProgramRoomSetupBindingsForConnection(
   connectionId: string,
   detail = 'This connection changed. Check it again before the room uses it.',

@@ -82,7 +82,7 @@ function olderItems(workspaceId: string, programId: string, row: ProgramRow | un
     .map((item) => ({ ...item, legacy: true }));
 }
 
-/** The newest first. */
+/** The newest comes first. */
 export function listProgramKnowledge(workspaceId: string, programId: string): ProgramKnowledge[] {
   const { row } = readStoredRoom(workspaceId, programId);
   const saved = savedItems(workspaceId, programId);

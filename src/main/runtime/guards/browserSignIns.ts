@@ -71,7 +71,7 @@ export function saveBrowserSignIn(
   return signIn;
 }
 
-/** `id`: the name of the credential, or the website alone. */
+/** `id` is the name of the credential, or the website alone. */
 export function removeBrowserSignIn(id: string, workspaceId: string = DEFAULT_WORKSPACE_ID): { ok: true } {
   const site = id.startsWith(NAME_PREFIX) ? id.slice(NAME_PREFIX.length) : id;
   getDb().transaction(() => {

@@ -86,7 +86,7 @@ function beginsWithOutsideText(task: AgentTask): boolean {
   );
 }
 
-/** Not the owner's own words alone. */
+/** It is true when a text is longer than what an owner types himself. */
 export const isQuoting = (words: string): boolean => words.length > MAX_OWN_WORDS_CHARS;
 
 type Read =

@@ -19,7 +19,7 @@ const plain = (status: number, body: string): WindowResponse => ({
   body,
 });
 
-/** `tavrin-file://<path>`: a file of the managed files folder, and nothing else. */
+/** Serves `tavrin-file://<path>`: a file of the managed files folder, and nothing else. */
 export async function managedFileResponse(url: string): Promise<WindowResponse> {
   const raw = url.slice('tavrin-file://'.length);
   let path: string;
@@ -36,7 +36,7 @@ export async function managedFileResponse(url: string): Promise<WindowResponse> 
   return (await fileResponse(file.realFilePath)) ?? plain(404, 'Not Found');
 }
 
-/** `tavrin-attachment://<document id>/<key>`: one binary attachment of a document. */
+/** Serves `tavrin-attachment://<document id>/<key>`: one binary attachment of a document. */
 export function attachmentResponse(url: string): WindowResponse {
   try {
     const address = parseAttachmentUrl(url);
@@ -57,7 +57,7 @@ export function attachmentResponse(url: string): WindowResponse {
   }
 }
 
-/** `tavrin-preview:`: a stored HTML preview under a policy of its own. */
+/** Serves `tavrin-preview:`, a stored HTML preview under a policy of its own. */
 export function previewResponse(url: string): WindowResponse {
   const token = previewTokenFromUrl(url);
   const html = token === null ? null : readPreview(token);

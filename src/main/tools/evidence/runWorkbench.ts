@@ -118,7 +118,7 @@ export class RunWorkbenchImpl {
     return { content: row.content, url: row.url, title: row.title, bytes: row.bytes };
   }
 
-  /** Newest first. */
+  /** The newest comes first. */
   listEvidence(task: EvidenceTask): EvidenceSummary[] {
     const scope = resolveScope(task);
     if (!scope) return [];
@@ -150,7 +150,7 @@ export class RunWorkbenchImpl {
     return rows.flatMap(({ urlNormalized }) => urlNormalized ?? []);
   }
 
-  /** Newest first. */
+  /** The newest comes first. */
   listEvidenceContent(
     scopeId: string,
     incognito: boolean,

@@ -23,7 +23,7 @@ const NUMERIC_TEXT = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)\s*$/;
 /** The name comes from a model, so the path is bound. A dotted name reaches a nested member. */
 export const fieldValue = (name: string): SQL => sql`json_extract(${stagedRecords.fields}, ${`$.${name}`})`;
 
-/** With one parameter, however long the list. */
+/** It binds one parameter, however long the list. */
 export const isAmong = (value: SQLWrapper, list: readonly unknown[]): SQL =>
   sql`${value} IN (SELECT value FROM json_each(${JSON.stringify(list)}))`;
 

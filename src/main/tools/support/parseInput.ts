@@ -42,7 +42,7 @@ export const count = number.transform((value) => (value > 0 ? Math.ceil(value) :
 
 const isScalar = (value: unknown) => typeof value === 'string' || typeof value === 'number';
 
-/** Also a single text, and numbers. */
+/** It takes a single text and numbers too. */
 export const textsOrOne = z.preprocess(
   (value) => (isScalar(value) ? [value] : value),
   z.array(
@@ -69,7 +69,7 @@ export const partlyShown = <Whole extends z.ZodType>(shown: z.ZodRawShape, whole
 
 export const anyObject = z.record(z.string(), z.unknown(), 'must be an object');
 
-/** Also with other capital letters. */
+/** It takes other capital letters too. */
 export const oneOf = <const Value extends string>(values: readonly Value[]) =>
   z.preprocess(
     (given) => values.find((value) => value.toLowerCase() === String(given).toLowerCase()) ?? given,

@@ -50,7 +50,7 @@ export function stripFabricatedUrlsToWarnings(result: VerificationResult, conten
   return { content: stripped, warnings, strippedCount };
 }
 
-/** For callers that store the text all the same. */
+/** It serves callers that store the text all the same. */
 export const downgradeIssuesToWarnings = ({
   issues,
   warnings,

@@ -6,7 +6,7 @@ import {
 } from '#shared/schemas/modelCatalog.ts';
 import { isModeSentinel } from '#shared/schemas/modelModes.ts';
 
-/** For which providers the owner stored a key. */
+/** It says for which providers the owner stored a key. */
 export interface KeyStatus {
   anthropic: boolean;
   openai: boolean;

@@ -88,7 +88,7 @@ export const storedPathOf = (row: ListedDocument): string =>
 /** A folder row's own path, and for a document that of its folder. */
 export const folderPathOf = (row: ListedDocument): string => segmentsOf(storedPathOf(row)).join('/');
 
-/** Also through one of its subfolders. */
+/** A document in a subfolder lies in the folder too. */
 export const liesIn = (row: ListedDocument, path: string): boolean =>
   `${folderPathOf(row)}/`.startsWith(`${path}/`);
 

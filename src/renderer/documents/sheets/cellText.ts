@@ -33,7 +33,7 @@ function withDecimals(value: number, decimals: number, style: 'decimal' | 'perce
   return format.format(value);
 }
 
-/** Both from 0. */
+/** Both numbers count from 0. */
 export const addressOf = (row: number, col: number): string => `${columnLetter(col)}${row + 1}`;
 
 /** What has to be typed to get this cell. */

@@ -91,7 +91,7 @@ export const arrange = (store: DeckStore, to: 'front' | 'back'): void =>
     return { elements: to === 'front' ? [...others, ...moved] : [...moved, ...others] };
   });
 
-/** After the current one, with ids of its own. */
+/** Puts it after the current one, with ids of its own. */
 export function insertSlide(store: DeckStore, slide: Omit<Slide, 'id'>): void {
   const { deck, slideId } = store.getState();
   const id = generateSlideId();

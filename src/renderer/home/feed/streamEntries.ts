@@ -57,7 +57,7 @@ export function categoryOf(entry: HomeEntry): StreamCategory | undefined {
   return KIND_CATEGORIES[kind] ?? classifyFeedCategory(title, meta ?? '', what ?? '');
 }
 
-/** In epoch milliseconds. */
+/** It is a time in epoch milliseconds. */
 export const timeOf = (entry: HomeEntry, now: number): number =>
   entry.type === 'feed' ? Date.parse(entry.item.createdAt) : now - entry.card.ageMs;
 

@@ -106,7 +106,7 @@ export function inSelection(doc: ListedDoc, selection: LibrarySelection): boolea
   return doc.applicability?.originProgramId === selection.programId || inScope(doc, selectionKey(selection));
 }
 
-/** `any`, `all`, `none`, or the scope key of one program. */
+/** The filter is `any`, `all`, `none`, or the scope key of one program. */
 export function inScope(doc: ListedDoc, filter: string): boolean {
   return filter === 'any' || filter === docScope(doc).kind || filter === doc.applicability?.scopeKey;
 }

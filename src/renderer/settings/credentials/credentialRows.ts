@@ -5,7 +5,7 @@ type Outputs = inferRouterOutputs<AppRouter>;
 export type SourceEntry = Outputs['playbookSources']['listCredentialSources']['sources'][number];
 type Provider = keyof Outputs['settings']['getApiKeyStatus'];
 
-/** In the order of the table. */
+/** They stand in the order of the table. */
 export const KIND_LABELS = { model: 'AI model', tool: 'Web search', source: 'Data source', custom: 'Custom' };
 export const STATUS_LABELS = { ok: 'Saved', failed: 'Failed', managed: 'Managed', off: 'Not set' };
 type Kind = keyof typeof KIND_LABELS;

@@ -21,7 +21,7 @@ const keyOf = (workspaceId: string) => `tavrin.lastUsed.${workspaceId}`;
 const isUsed = (one: unknown): one is Used =>
   isRecord(one) && (typeof one.place === 'string' || (isRecord(one.found) && isRecord(one.found.target)));
 
-/** The latest first. */
+/** The latest comes first. */
 export function readLastUsed(workspaceId: string): Used[] {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(keyOf(workspaceId)) ?? '[]');

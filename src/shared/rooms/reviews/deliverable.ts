@@ -120,7 +120,7 @@ export const programWorkAggregateProposalInputSchema = z.object({
 });
 export type AggregateProposalInput = z.infer<typeof programWorkAggregateProposalInputSchema>;
 
-/** The same after its repair. */
+/** It is the same after its repair. */
 export const programWorkAggregateProposalSchema = z.object({
   kind: aggregateKind,
   title: z.string().min(1).max(DIGEST_LIMITS.title),

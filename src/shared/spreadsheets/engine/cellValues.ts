@@ -11,7 +11,7 @@ const STORED_DATE = /^\d{4}-\d\d-\d\d(?:T\d\d:\d\d(?::\d\d(?:\.\d+)?)?Z)?$/;
 export const isStoredDate = (value: unknown): value is string =>
   typeof value === 'string' && STORED_DATE.test(value) && !Number.isNaN(Date.parse(value));
 
-/** Such as "2024-03-01". */
+/** A day is written like "2024-03-01". */
 export const isDayText = (value: unknown): value is string => isStoredDate(value) && !value.includes('T');
 
 export const serialOfStoredDate = (text: string): number => Date.parse(text) / DAY_MS + SERIAL_OF_1970;

@@ -4,7 +4,7 @@
  */
 import { type AstExpression, fromCol, MAX_COLS, MAX_ROWS, parse, type Token, tokenize } from '@borgar/fx';
 
-/** Both from 1. */
+/** Both numbers count from 1. */
 export interface CellPosition {
   row: number;
   col: number;

@@ -11,7 +11,7 @@ const unknown = (term: string) =>
   new GmailRefusal(400, `The Gmail stand-in does not know the search ${term}`);
 const holds = (text: string, value: string) => text.toLowerCase().includes(value);
 
-/** Newest first. */
+/** The newest comes first. */
 export function searchMail(mailbox: Mailbox, query: string, includeSpamTrash: boolean): Mail[] {
   const tests = parse(mailbox, query.match(TOKEN) ?? []);
   const isEverywhere = includeSpamTrash || /(?<!-)\bin:(?:anywhere|trash|spam)\b/.test(query);

@@ -13,7 +13,7 @@ export function asRemoteConfig(config: ConnectionConfig): RemoteConfig | null {
   return { transport: 'remote', url, oauthClientId, integrationId };
 }
 
-/** By its id, or for a server that the owner entered by its address. */
+/** Finds it by its id, or for a server that the owner entered by its address. */
 export function resolveRemoteTemplate({ integrationId, url }: RemoteConfig): IntegrationTemplate | null {
   const named = integrationId ? findTemplate(integrationId) : null;
   if (named && isRemoteIntegration(named)) return named;

@@ -32,7 +32,7 @@ export function getConnectionIdsByActivationMode(
 export const getCachedTools = (state: BridgeState, allowedSkills?: readonly string[]): CachedTool[] =>
   usableConnections(state, allowedSkills).flatMap((connection) => visibleTools(state, connection));
 
-/** As `getCachedTools`, for the given connections, in the store's order. */
+/** Does what `getCachedTools` does for the given connections, in the store's order. */
 export function getCachedToolsByConnectionIds(
   state: BridgeState,
   connectionIds: readonly string[],

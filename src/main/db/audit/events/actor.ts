@@ -21,7 +21,7 @@ export function setUserProfileReader(reader: () => string | null): void {
   invalidateActorCache();
 }
 
-/** To be called whenever somebody signed in or out. */
+/** Call it whenever somebody signed in or out. */
 export function invalidateActorCache(): void {
   signedInActor = undefined;
 }

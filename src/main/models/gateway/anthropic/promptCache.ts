@@ -6,7 +6,7 @@ type Block = Anthropic.ContentBlockParam;
 
 export const CACHE_CONTROL = { type: 'ephemeral' } as const;
 
-/** For each position the characters of all messages up to and including it. */
+/** Gives for each position the characters of all messages up to and including it. */
 export function cumulativePrefixChars(messages: readonly Message[]): number[] {
   let total = 0;
   return messages.map(({ content }) => {

@@ -18,7 +18,7 @@ export function toSignature(model: string, blocks: ThinkingBlock[]): string {
   return JSON.stringify({ model, blocks } satisfies z.infer<typeof SignatureSchema>);
 }
 
-/** None for signatures of other vendors and of other models, which refuse each other's reasoning. */
+/** Signatures of other vendors and of other models give none: they refuse each other's reasoning. */
 export function thinkingFrom(signature: string | undefined, model: string): Anthropic.ContentBlockParam[] {
   if (!signature?.startsWith('{')) return [];
   try {

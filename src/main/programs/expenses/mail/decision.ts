@@ -50,7 +50,7 @@ export function mailStage({ workspaceId, programId, id }: CardAddress, card: Exp
   return { ...facts, stage: seen };
 }
 
-/** With their choices, in the order in which a mail numbers them. */
+/** They come with their choices, in the order in which a mail numbers them. */
 export const openQuestions = ({ workspaceId, programId }: CardAddress, card: ExpenseCard): CardQuestion[] =>
   unansweredQuestions({ ...card, missing: expenseChoicesFor(workspaceId, programId, card) });
 

@@ -15,7 +15,7 @@ export type Message = typeof messages.$inferSelect;
 export const messagesIn = (channel: EmailChannel, kind: Message['kind'], state: Message['state']) =>
   and(eq(messages.channelId, channel.id), eq(messages.state, state), eq(messages.kind, kind));
 
-/** Oldest first. */
+/** The oldest comes first. */
 export const readMessages = (where: SQL | undefined, limit = -1): Message[] =>
   getDb().select().from(messages).where(where).orderBy(messages.receivedAt).limit(limit).all();
 

@@ -36,7 +36,7 @@ export function onCard(mail: Mail) {
 export const ownerTypes = (mail: Mail, draft: string, reviewed = true) =>
   editRoomRecord(...onCard(mail), { draft, values: {}, reviewed });
 
-/** After `useTestDatabase()`. */
+/** Call it after `useTestDatabase()`. */
 export function useInbox() {
   const gmail = useGmail();
   const { models } = useModelStandIns({ answer: answerFriendly });

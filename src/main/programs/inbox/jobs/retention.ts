@@ -65,7 +65,7 @@ function deleteMailboxes(db: QueryBuilder, which: SQL | undefined) {
   };
 }
 
-/** Within the caller's transaction. */
+/** It belongs inside the caller's transaction. */
 export function forgetInboxRoom(
   db: QueryBuilder,
   { workspaceId, keepConfiguration }: { workspaceId: string; keepConfiguration: boolean },

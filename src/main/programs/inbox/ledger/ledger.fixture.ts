@@ -85,7 +85,7 @@ export function fresh(row: Pick<InboxRow, 'id'> | string | null): InboxRow {
   return stored;
 }
 
-/** Such as 'on_work card placed' or 'done read_in_gmail'. */
+/** It reads like 'on_work card placed' or 'done read_in_gmail'. */
 export function standing(row: Parameters<typeof fresh>[0]): string {
   const { state, display, stateReason } = fresh(row);
   return [state, display, stateReason].filter(Boolean).join(' ');

@@ -33,7 +33,7 @@ import {
 } from './rows.ts';
 import { newerOpenRow, retireAsOlder, supersedeOlder, type MailboxKey } from './threads.ts';
 
-/** Newest first. */
+/** The newest comes first. */
 export const rowsToPlace = (mailboxId: string, now = timestamp()): InboxRow[] =>
   selectRows(ofMailbox(mailboxId), inState('triaged'), storedLive, isDue(now))
     .orderBy(desc(messages.receivedAt), asc(messages.id))

@@ -62,7 +62,7 @@ export const selectRows = (...conditions: Condition[]) =>
 
 export const rowById = (id: string): InboxRow | undefined => selectRows(theRow(id)).get();
 
-/** By Gmail's message id. */
+/** The keys are Gmail's message ids. */
 export function rowsByMessageIds(mailboxId: string, messageIds: readonly string[]): Map<string, InboxRow> {
   const rows = inChunks(messageIds).flatMap((ids) =>
     selectRows(ofMailbox(mailboxId), inArray(messages.messageId, ids)).all(),

@@ -18,6 +18,6 @@ export const EMAIL_IMAGE_MAX_SIDE = 12_000;
 export const EMAIL_IMAGE_MAX_PIXELS = 25_000_000;
 export const EMAIL_IMAGE_MAX_FRAMES = 300;
 
-/** For all opened mails together, with their images. */
+/** All opened mails share it, together with their images. */
 export const KEPT_MAX_BYTES = 64 * MB;
 export const KEPT_LIFETIME_MS = 30 * 60_000;

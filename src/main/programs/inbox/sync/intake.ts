@@ -29,7 +29,7 @@ export class PageUnreadable extends Error {
   override readonly name = 'PageUnreadable';
 }
 
-/** By message id. */
+/** The keys are message ids. */
 export interface Readings {
   /** Null for a message that Gmail no longer has. */
   metas: Map<string, MessageMetadata | null>;

@@ -35,7 +35,7 @@ async function* pages({ transport, mailbox }: SyncContext, bounds: Bounds, tabs:
   } while (pageToken);
 }
 
-/** Newest first. `more`: the limit cut the listing short. */
+/** The newest comes first. `more` says that the limit cut the listing short. */
 export async function listUnread(sync: SyncContext, bounds: Bounds, limit: number, tabs = sync.tabs) {
   const refs: ListedMessage[] = [];
   for await (const { messages, nextPageToken } of pages(sync, bounds, tabs)) {

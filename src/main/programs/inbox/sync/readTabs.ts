@@ -57,7 +57,7 @@ export async function checkInboxTabsShown(
   }
 }
 
-/** For the owner's choice of tabs. */
+/** They are the tabs among which the owner chooses. */
 export async function inboxGmailTabs(workspaceId: string) {
   const shown = await checkInboxTabsShown(workspaceId);
   return {

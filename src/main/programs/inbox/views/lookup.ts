@@ -75,7 +75,7 @@ export function inboxLedgerLookup(workspaceId: string, query: string): InboxLook
   return { rows, message: rows.length > 0 ? null : INBOX_LOOKUP_NOT_SEEN };
 }
 
-/** For the room's agent. */
+/** Tells the room's agent where a mail stands. */
 export function where({ onWork, state, reason, label, gmail }: InboxLookupRow): string {
   const why = reason && WHY[reason];
   if (!onWork) return `not on Work: ${why ?? (gmail.unread ? 'no longer listed' : 'it is read in Gmail')}`;

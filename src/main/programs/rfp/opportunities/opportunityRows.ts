@@ -44,7 +44,7 @@ export const writeOpportunity = (id: string, fields: Partial<OpportunityRow>): O
     .returning()
     .get();
 
-/** Prepared for display, the newest first. */
+/** They are prepared for display, the newest first. */
 export const listOpportunities = (workspaceId: string) =>
   getDb()
     .select()

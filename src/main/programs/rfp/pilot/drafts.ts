@@ -15,7 +15,7 @@ const TODAY_WITHIN_MS = 36 * 3_600_000;
 const ofPilot = (pilotId: string, conditions: SQL[]) =>
   and(eq(conversations.pilotId, pilotId), ...conditions);
 
-/** Oldest first, without their texts. */
+/** The oldest comes first, and none brings its text. */
 export function listTasks(pilotId: string, ...conditions: SQL[]) {
   const {
     id,

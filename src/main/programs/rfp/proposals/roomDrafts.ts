@@ -183,7 +183,7 @@ export function projectRoomProposalPackage(input: {
   });
 }
 
-/** The newest draft of each opportunity. */
+/** Lists only the newest draft of each opportunity. */
 export function listRfpProposalDraftTasks(workspaceId: string) {
   const found = getDb()
     .select({

@@ -84,7 +84,7 @@ const ProposalStageResultSchema = z
   .partial({ evidence: true, draft: true, review: true, package: true });
 export type ProposalStageResult = z.infer<typeof ProposalStageResultSchema>;
 
-/** By stage. */
+/** The keys are stages. */
 export function loadOutputs(runId: string): Map<string, ProposalStageResult> {
   const rows = getDb()
     .select({ stageId: runSteps.planStepId, output: runSteps.output })

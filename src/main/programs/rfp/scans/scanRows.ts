@@ -37,7 +37,7 @@ export const isScanActive = (scan: ScanRow): boolean => !scan.finishedAt && isAc
 export const hasReducer = (scan: ScanRow): boolean =>
   scan.profile.orchestrationVersion === RFP_REDUCER_ORCHESTRATION;
 
-/** In milliseconds; NaN for a scan without one. */
+/** It counts milliseconds, and is NaN for a scan without one. */
 export const discoveryDeadline = (scan: ScanRow): number =>
   Date.parse(String(scan.report?.discoveryDeadlineAt));
 
@@ -96,7 +96,7 @@ const reductionWhere = (workspaceId: string, condition: ReturnType<typeof eq>): 
 export const reductionRow = (workspaceId: string, reductionId: string) =>
   reductionWhere(workspaceId, eq(rfpScanReductions.id, reductionId));
 
-/** The latest attempt. */
+/** Returns the latest attempt. */
 export const reductionOfScan = (workspaceId: string, scanId: string) =>
   reductionWhere(workspaceId, eq(rfpScanReductions.scanId, scanId));
 

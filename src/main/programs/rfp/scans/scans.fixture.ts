@@ -49,7 +49,10 @@ export function moveDeadline(scanId: string, inMs: number): void {
 
 const startProcess = () => ({ stopRfp: provideRfp(), ...startRealEngine() });
 
-/** Both scouts installed, with the real engine, agents and data server; the services, web and models stood in for. */
+/**
+ * Installs both scouts with the real engine, agents and data server, and stands in for the services, the web and
+ * the models.
+ */
 export function useScans(notices?: readonly PublicNotice[]) {
   useTestBridge();
   const scans = {

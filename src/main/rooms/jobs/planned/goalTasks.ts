@@ -77,7 +77,7 @@ export function goalTaskSourceText(task: GoalTask): string {
 export const openRoomGoalTask = (roomId: string): GoalTask | undefined =>
   tasksWhere(eq(tasks.roomId, roomId), inArray(tasks.status, OPEN_STATUSES)).get();
 
-/** Newest first. */
+/** The newest comes first. */
 export const recentGoalTasks = (roomId: string): GoalTask[] =>
   tasksWhere(eq(tasks.roomId, roomId)).limit(MAX_LISTED).all();
 

@@ -62,7 +62,7 @@ export function nextActionView(row: NextAction): RoomNextActionView {
   };
 }
 
-/** Oldest first. */
+/** The oldest comes first. */
 export const nextActionsWhere = (...conditions: SQL[]): NextAction[] =>
   getDb()
     .select()

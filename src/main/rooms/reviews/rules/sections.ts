@@ -19,7 +19,7 @@ const MAX_SENDER_GROUPS = 30;
 const NAMED_TITLES = 3;
 
 type Items = readonly ProgramWorkClassification[];
-/** By reason key. */
+/** The keys are reasons. */
 export type DispositionLabels = ReadonlyMap<string, string>;
 
 export function fallbackLine(items: Items, noun: string): string {

@@ -102,7 +102,7 @@ const compareKeys = (a: readonly number[], b: readonly number[]): number =>
 
 export interface SenderCardsInput {
   session: StoredWorkSession | null;
-  /** Newest first. */
+  /** The newest comes first. */
   otherSessions: readonly StoredWorkSession[];
   cards: readonly { id: string; createdAt: string; result: RoomResult }[];
 }

@@ -51,7 +51,7 @@ export const senderAddressFor = ({ facts, sourceActor }: Attributed): string | n
 export const senderNameFor = (item: Attributed): string =>
   oneLine(item.facts?.fromName || parseFromHeader(item.sourceActor).name || senderAddressFor(item) || '');
 
-/** Empty for an item without a sender. */
+/** It is empty for an item without a sender. */
 export const senderKeyFor = (item: Attributed): string =>
   senderAddressFor(item) ?? senderNameFor(item).toLowerCase();
 

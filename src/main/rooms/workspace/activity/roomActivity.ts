@@ -177,7 +177,7 @@ function readCandidate(
   };
 }
 
-/** Newest first. */
+/** The newest comes first. */
 export function listRoomActivity(input: ActivityQuery): RoomActivityPage {
   const { workspaceId, programId, filter, limit, cursor } = input;
   const program = localProgramDefinition(workspaceId, programId);

@@ -44,7 +44,7 @@ export function newestRuns(
 }
 
 export interface Scan {
-  /** Newest first. */
+  /** The newest comes first. */
   runs: ScanRun[];
   newest: ScanRun;
   earliest: ScanRun;
@@ -129,7 +129,7 @@ export function computeHubStatus(workspaceId: string, programId: string): HubSta
   return program ? hubStatusOf(workspaceId, program) : null;
 }
 
-/** Newest first. */
+/** The newest comes first. */
 export function computeRecentScans(workspaceId: string, programId: string, limit = 5): RecentScan[] {
   const program = localProgramDefinition(workspaceId, programId);
   const playbookIds = program ? programPlaybooks(workspaceId, program).map(({ id }) => id) : [];

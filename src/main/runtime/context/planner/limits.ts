@@ -1,4 +1,4 @@
-/** In characters. */
+/** It counts characters. */
 export const PLANNER_SYSTEM_INSTRUCTIONS_CAP = 26_000;
 export const PLANNER_AUTHORING_ADDENDUM_CAP = 26_000;
 export const PLANNER_STRICT_BINDING_ADDENDUM_CAP = 3000;

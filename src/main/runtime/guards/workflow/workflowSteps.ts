@@ -13,7 +13,7 @@ export const isWrite = (sideEffect: SideEffectType | undefined): boolean =>
 export const hasApprovalSteps = ({ compiledSteps = [] }: AgentTask): boolean =>
   compiledSteps.some(({ humanApproval }) => humanApproval);
 
-/** Also through another connection of the same service. */
+/** A call through another connection of the same service counts too. */
 export const stepUses = ({ toolName, allowedTools = [] }: CompiledTurnStep, tool: string): boolean =>
   [toolName, ...allowedTools].some((name) => name && bareToolName(name) === bareToolName(tool));
 

@@ -3,7 +3,7 @@ import type { CompileStepAwaitingReviewPayload } from '#shared/schemas/compileEv
 import type { PendingInputEntry } from '#shared/schemas/planView.ts';
 import type { StepFailure } from '../stepTrack.ts';
 
-/** Oldest first. */
+/** The oldest comes first. */
 export type Events = readonly AuthoringEvent[];
 
 const MAX_FAILURES = 5;
@@ -85,7 +85,7 @@ function verdictOf({ type, payload }: AuthoringEvent): StepFailure | string | un
   }
 }
 
-/** Newest first. */
+/** The newest comes first. */
 export function deriveLatestFailures(events: Events): StepFailure[] {
   const decided = new Map<string, StepFailure | string>();
   for (const verdict of events.toReversed().map(verdictOf)) {

@@ -9,7 +9,7 @@ const REREAD_MS = 150;
 const RECONNECT_MS = 3000;
 
 interface SessionStream {
-  /** Oldest first. */
+  /** The oldest comes first. */
   events: readonly AuthoringEvent[];
   /** Events were missed, and are being fetched. */
   syncPending: boolean;

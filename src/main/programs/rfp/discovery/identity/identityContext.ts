@@ -61,7 +61,7 @@ export const seenByTask = ({ id, scanId }: TaskRow, sighting?: SQL): SQL =>
       .where(and(eq(observations.scanId, scanId), eq(observations.taskId, id), sighting)),
   );
 
-/** In the order of their keys. */
+/** They come in the order of their keys. */
 export function candidatesOf(context: RfpIdentityContext, condition?: SQL, limit = -1): CandidateRow[] {
   const isOwn =
     context.kind === 'worker'

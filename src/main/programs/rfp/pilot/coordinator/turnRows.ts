@@ -24,7 +24,7 @@ interface TurnIds {
   messageId: string;
 }
 
-/** Oldest first. */
+/** The oldest comes first. */
 export const messagesWhere = (pilotId: string, ...conditions: SQL[]): ReceivedMail[] =>
   getDb()
     .select()
@@ -60,7 +60,7 @@ export function conversationOf(
   return conversation;
 }
 
-/** Into the conversation's thread, under the received mail with that row id. */
+/** Writes into the conversation's thread, under the received mail with that row id. */
 export function replyTo(pilotId: string, conversationId: string, inputId: string | null, reply: Reply): void {
   const conversation = findConversation(pilotId, conversationId);
   if (!conversation) return;

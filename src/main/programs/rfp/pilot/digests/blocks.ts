@@ -41,7 +41,7 @@ function recipientFirstName({ config }: Pilot): string {
   return /^\p{L}[\p{L}'’.-]{0,39}$/u.test(first) ? first : '';
 }
 
-/** Plain text. */
+/** It is plain text. */
 export function greeting(pilot: Pilot, at = Date.now()): string {
   const { hour } = localTime(pilot.config.timezone, at);
   const words =

@@ -42,7 +42,7 @@ const GONE = 'This email is no longer in Gmail';
 const HELD_NOTICE =
   "I received an email in your name, but Gmail couldn't confirm that it came from you, so I haven't acted on it. If it was yours, it can be processed from the mail log in Tavrin. If it wasn't, there is nothing to do.";
 
-/** From this account, or written by Tavrin on any. */
+/** It came from this account, or Tavrin wrote it on any. */
 export const isOwnMail = (message: PilotMessage): boolean =>
   message.labels.some((label) => label === 'SENT' || label === 'DRAFT') ||
   OWN_HEADERS.some((name) => emailHeader(message, name));

@@ -9,7 +9,7 @@ type MailState = PilotMail['state'];
 export const inState = (...states: MailState[]): SQL => inArray(outbox.state, states);
 export const isVerification = (): SQL => eq(outbox.kind, 'verification');
 
-/** Oldest first. */
+/** The oldest comes first. */
 export function listMail(pilotId: string, ...conditions: (SQL | undefined)[]): ListedMail[] {
   const { envelope: _, ...listed } = getTableColumns(outbox);
   return getDb()

@@ -57,7 +57,7 @@ export async function assertPilotAccount(
 
 type Challenged = Pick<Pilot, 'challengeHash' | 'challengeExpires'>;
 
-/** Of the pilot or of a colleague. */
+/** The challenge is the pilot's or a colleague's. */
 export const hasOpenChallenge = ({ challengeHash, challengeExpires }: Challenged): boolean =>
   challengeHash !== null && Date.parse(challengeExpires ?? '') > Date.now();
 

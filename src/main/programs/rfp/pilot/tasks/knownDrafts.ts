@@ -38,7 +38,7 @@ export function draftsKnownIn({ id, pilotId, recipient, snapshots }: Conversatio
     });
 }
 
-/** The newest of each reference, newest first. */
+/** Only the newest draft of each reference is listed, the newest of them first. */
 export const latestDrafts = (conversation: Conversation): KnownDraft[] =>
   [...Map.groupBy(draftsKnownIn(conversation), ({ ref }) => ref).values()].flatMap((drafts) =>
     drafts.slice(0, 1),

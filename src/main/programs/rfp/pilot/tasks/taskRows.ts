@@ -19,7 +19,7 @@ export const isActive = ({ state }: Pick<ProposalTask, 'state'>): boolean => ACT
 /** Admitting a task again finds its run by this. */
 export const requestIdOf = ({ id }: ProposalTask): string => `${REQUEST_PREFIX}${id}`;
 
-/** Newest first. */
+/** The newest comes first. */
 export const tasksOf = (conversationId: string): ProposalTask[] =>
   getDb()
     .select()
@@ -28,7 +28,7 @@ export const tasksOf = (conversationId: string): ProposalTask[] =>
     .orderBy(desc(sql`rowid`))
     .all();
 
-/** The highest revision of each reference, newest first. */
+/** Only the highest revision of each reference is listed, the newest first. */
 export const latestTasks = (conversationId: string): ProposalTask[] =>
   [...Map.groupBy(tasksOf(conversationId), (task) => task.opportunityRef).values()].flatMap((revisions) =>
     revisions.slice(0, 1),

@@ -73,7 +73,7 @@ function headingOf({ complete, unresolved, candidates: total, results }: Settlem
 
 const escaped = (text: string) => text.replaceAll(/[\\`*_{}[\]<>|]/g, '\\$&').replaceAll(/[\r\n]+/g, ' ');
 
-/** In Markdown. */
+/** The report is Markdown. */
 export const renderRfpRunReport = (settlement: Settlement): string =>
   [
     headingOf(settlement),

@@ -53,7 +53,7 @@ function relevanceOf(
   return isDetail || isProcurement ? hits * 4 + (isProcurement ? 3 : 0) + (isDetail ? 2 : 0) : 0;
 }
 
-/** The best first. */
+/** The best comes first. */
 export async function extractPublicWebDetailLinks(
   html: string,
   seedUrl: string,
