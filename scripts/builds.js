@@ -1,18 +1,20 @@
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { unwritable } from './diskTrouble.js';
 import { withProgress } from './progress.js';
 import { inProject, runNode } from './project.js';
 import { SetupError } from './setupError.js';
+import { hasEnded } from './takingTurns.js';
 
 /** What is built, each into dist/<name>, and what it is made of. */
 const builds = {
@@ -26,44 +28,83 @@ const builds = {
 /** The main process in a few files, which load several times faster than its sources. */
 export const mainProgram = inProject('dist/main/main.js');
 
-/** Whether the main process was built with the packages of today, and so can at least be loaded. */
-export const canLoadMain = () => builtAt('main') > lastChange(inProject('package-lock.json'));
+const PACKAGES = 'package-lock.json';
 
-/** Builds what is missing or older than its sources. An older version prepares a newer one by this very call. */
+/** Whether the main process was built with the packages of today, and so can at least be loaded. */
+export const canLoadMain = () => builtFrom('main')[PACKAGES] === stateOf(inProject(PACKAGES));
+
+/** Builds what is missing or made of other sources. An older version prepares a newer one by this very call. */
 export const ensureBuilds = (...names) => renewBuilds(names);
 
 /** `onStale` is called before anything is built. */
 export async function renewBuilds(names, onStale = () => {}) {
   // Every start looks at thousands of files, so those that both builds are made of are looked at once.
   const sources = new Set(names.flatMap(sourcesOf));
-  const changes = new Map([...sources].map((source) => [source, lastChange(inProject(source))]));
-  const stale = names.filter((name) => !isCurrent(name, (source) => changes.get(source)));
+  const states = statesOf(sources);
+  const stale = names.filter((name) => !isCurrent(name, states));
   if (stale.length === 0) return;
   onStale();
+  removeLeftovers();
   const what = stale.includes('window') ? 'Preparing the window' : 'Preparing Tavrin';
-  const codes = await withProgress(what, () => Promise.all(stale.map(build)));
+  const codes = await withProgress(what, () => Promise.all(stale.map((name) => build(name, states))));
   // Whoever ended it with a signal wants no Tavrin.
   const signalled = codes.find((code) => code > 128);
   if (signalled) process.exit(signalled);
-  if (codes.some((code) => code !== 0))
-    throw new SetupError('Tavrin could not be prepared; what went wrong stands above.');
+  if (codes.every((code) => code === 0)) return;
+  requireRoom();
+  throw new SetupError('Tavrin could not be prepared; what went wrong stands above.');
 }
 
-const sourcesOf = (name) => [...builds[name].sources, builds[name].config, 'package-lock.json'];
+/** More than the builds take. */
+const ROOM = 32 * 1024 * 1024;
 
-const isCurrent = (name, changedAt) => sourcesOf(name).every((source) => changedAt(source) < builtAt(name));
+/** Fails where the builds did so for want of room or of the right to write there. */
+function requireRoom() {
+  const dist = inProject('dist');
+  const file = path.join(dist, `room-${process.pid}`);
+  try {
+    mkdirSync(dist, { recursive: true });
+    writeFileSync(file, Buffer.alloc(ROOM));
+  } catch ({ code }) {
+    throw new SetupError(unwritable(dist, code));
+  } finally {
+    rmSync(file, { force: true });
+  }
+}
 
-function builtAt(name) {
-  // Written last, so that a build that was cut short does not count.
-  const stamp = inProject('dist', name, '.built');
-  return (existsSync(stamp) && Number(readFileSync(stamp, 'utf8'))) || 0;
+const sourcesOf = (name) => [...builds[name].sources, builds[name].config, PACKAGES];
+
+const statesOf = (sources) =>
+  Object.fromEntries([...sources].map((source) => [source, stateOf(inProject(source))]));
+
+const isCurrent = (name, states) => {
+  const built = builtFrom(name);
+  return sourcesOf(name).every((source) => built[source] === states[source]);
+};
+
+/** The state that each source had for the build in use. It is written last, so one that was cut short has none. */
+function builtFrom(name) {
+  try {
+    return JSON.parse(readFileSync(inProject('dist', name, '.built'), 'utf8'));
+  } catch {
+    return {};
+  }
+}
+
+/** What builds left that were killed, or lost their power. */
+function removeLeftovers() {
+  const dist = inProject('dist');
+  for (const name of existsSync(dist) ? readdirSync(dist) : []) {
+    const [, pid] = /^(?:main|window)-(\d+)/.exec(name) ?? [];
+    if (pid && hasEnded(Number(pid)))
+      rmSync(path.join(dist, name), { recursive: true, force: true, maxRetries: 5 });
+  }
 }
 
 /** Builds beside the folder in use, which another start may be loading from just now. */
-async function build(name) {
+async function build(name, states) {
   const folder = inProject('dist', name);
   const fresh = `${folder}-${process.pid}`;
-  const startedAt = Date.now();
   // Whoever starts Tavrin twice while it is prepared must not be refused: each start builds in its own folder.
   const options = ['--logLevel', 'error', '--bypass-lock'];
   const vite = [inProject('node_modules/vite/bin/vite.js'), 'build', ...options];
@@ -73,8 +114,9 @@ async function build(name) {
     const code = await runNode(args, { NODE_ENV: 'production' });
     if (code !== 0) return code;
     // Another start was faster, and loads from its folder by now.
-    if (isCurrent(name, (source) => lastChange(inProject(source)))) return 0;
-    writeFileSync(path.join(fresh, '.built'), String(startedAt));
+    if (isCurrent(name, statesOf(sourcesOf(name)))) return 0;
+    const from = Object.fromEntries(sourcesOf(name).map((source) => [source, states[source]]));
+    writeFileSync(path.join(fresh, '.built'), JSON.stringify(from));
     await replaceFolder(folder, fresh);
     return 0;
   } finally {
@@ -104,21 +146,22 @@ export async function replaceFolder(folder, fresh) {
   }
 }
 
-/** When anything here was last written; a folder is when a file in it comes or goes. */
-export function lastChange(file) {
+/**
+ * A number that changes with any file here. Which of two times is the later one tells nothing: clocks are put right, and
+ * what is unpacked from a download or a backup brings the times that it had there.
+ */
+export function stateOf(file, place = 0) {
   const stats = statSync(file, { throwIfNoEntry: false });
-  const ownChange = stats && stats.mtimeMs > Date.now() ? endFuture(file) : (stats?.mtimeMs ?? 0);
-  if (!stats?.isDirectory()) return ownChange;
+  if (!stats?.isDirectory()) return stats ? hash(`${stats.size} ${Math.round(stats.mtimeMs)}`, place) : 0;
   return readdirSync(file)
     .filter((name) => !/\.(test|fixture)\.tsx?$/.test(name))
-    .reduce((last, name) => Math.max(last, lastChange(file + path.sep + name)), ownChange);
+    .reduce((sum, name) => sum + stateOf(file + path.sep + name, hash(`/${name}`, place)), 0);
 }
 
-/** Files unpacked from a download may have another zone's time, and would count as changed for hours. */
-function endFuture(file) {
-  const now = new Date();
-  try {
-    utimesSync(file, now, now);
-  } catch {}
-  return now.getTime();
+/** Every start does this for thousands of files, before it may load anything larger. */
+function hash(text, start) {
+  let value = start ^ 0x811c9dc5;
+  for (let index = 0; index < text.length; index += 1)
+    value = Math.imul(value ^ text.charCodeAt(index), 0x01000193);
+  return value >>> 0;
 }

@@ -5,7 +5,6 @@ import fs, {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -21,6 +20,11 @@ import { takingTurns } from './takingTurns.js';
 
 /** What the packages take, with npm's copies of them and what is built. */
 const NEEDED_GB = 2.5;
+/** With less at the end, the last packages may have found no room. */
+const SPARE_GB = 0.05;
+
+/** npm's own record of what it installed. */
+const INSTALLED = 'node_modules/.package-lock.json';
 
 const options = [
   '--ignore-scripts',
@@ -38,7 +42,7 @@ export function installPackages({ lockFile, installedLock, isCurrent }) {
   const lock = JSON.parse(lockFile.toString());
   return takingTurns(inProject('.cache/set-up.lock'), async () => {
     if (isCurrent()) return true;
-    if (!existsSync(nodePath) || !isInstalled(lock, read(inProject('node_modules/.package-lock.json')))) {
+    if (!existsSync(nodePath) || !isInstalled(lock, read(inProject(INSTALLED)))) {
       if (existsSync(nodePath) && (await handOver())) return false;
       console.log('Setting Tavrin up. This takes a few minutes, once.');
       await install(lock);
@@ -63,16 +67,16 @@ async function install(lock) {
   const cache = inProject('.cache');
   // Left by set-ups that were killed.
   for (const name of readdirSync(cache)) if (name.startsWith('node-')) remove(path.join(cache, name));
-  requireRoom();
+  if (!existsSync(nodePath)) requireRoom(NEEDED_GB);
   const temporary = mkdtempSync(path.join(cache, 'node-'));
   try {
     const { version } = lock.packages['node_modules/node'];
     const node = await withProgress('Fetching Node.js', () =>
       findNode(version, (wanted) => fetchNode(wanted, temporary)),
     );
-    await withProgress('Installing packages', () => npm(['ci', ...options], root, node), {
-      detail: () => countUnpacked(lock),
-    });
+    const unpack = () => npm(['ci', ...options], root, node, () => requireRoom(SPARE_GB));
+    await withProgress('Installing packages', unpack, { detail: () => countUnpacked(lock) });
+    requireAllUnpacked();
     placeNode(node, temporary);
     // Links the command `node`, which was not there yet when the others were.
     await npm(['rebuild', 'node', ...options], root, nodePath);
@@ -88,11 +92,22 @@ function remove(folder) {
   } catch {}
 }
 
-function requireRoom() {
+/** On a full disk npm leaves files half written, goes on for minutes, and ends as if all were well. */
+function requireAllUnpacked() {
+  try {
+    requireRoom(SPARE_GB);
+  } catch (error) {
+    rmSync(inProject(INSTALLED), { force: true });
+    throw error;
+  }
+}
+
+function requireRoom(least) {
   // The oldest versions of Node cannot tell, and some network drives say nothing.
   const disk = fs.statfsSync?.(root);
-  const free = disk ? (disk.bavail * disk.bsize) / 1e9 : 0;
-  if (free === 0 || free >= NEEDED_GB || existsSync(nodePath)) return;
+  if (!disk?.blocks) return;
+  const free = (disk.bavail * disk.bsize) / 1e9;
+  if (free >= least) return;
   throw new SetupError(
     `Setting Tavrin up takes ${NEEDED_GB} GB, and this disk has ${free.toFixed(1)} GB left. Make room and start again.`,
   );
@@ -113,9 +128,8 @@ async function fetchNode(version, folder) {
 function placeNode(node, temporary) {
   mkdirSync(path.dirname(nodePath), { recursive: true });
   rmSync(nodePath, { force: true });
-  // What a virus scanner reads cannot be moved there.
-  if (process.platform === 'win32') copyFileSync(node, nodePath);
-  else if (node.startsWith(temporary)) renameSync(node, nodePath);
+  // What a virus scanner reads cannot be moved on Windows, and elsewhere the packages may lie on a disk of their own.
+  if (process.platform === 'win32' || node.startsWith(temporary)) copyFileSync(node, nodePath);
   // The machine's own may find its libraries only from its own place.
   else symlinkSync(node, nodePath);
 }
@@ -130,13 +144,22 @@ function countUnpacked(lock) {
 
 /** Whether npm's own record of what it installed agrees with the lock file. */
 export function isInstalled(lock, installedText) {
-  if (!installedText) return false;
-  const installed = JSON.parse(installedText).packages;
+  const installed = parse(installedText)?.packages;
+  if (!installed) return false;
   return Object.entries(lock.packages).every(([folder, wanted]) => {
     if (folder === '') return true;
     const found = installed[folder];
     return found ? found.version === wanted.version : wanted.optional || wanted.devOptional || wanted.peer;
   });
+}
+
+/** A disk that was full while npm wrote it has left half of it. */
+function parse(text) {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
 
 function read(file) {

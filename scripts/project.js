@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { networkSettings } from './networkSettings.js';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -24,31 +25,6 @@ export function withOnPath(folders, extra = {}) {
 
 /** Environment in which Node keeps what it has compiled, so that the next start need not do it again. */
 export const compileCache = { NODE_COMPILE_CACHE: inProject('.cache/compiled') };
-
-/** What Tavrin asks of its own servers on this computer must not go to a company's proxy. */
-const OWN_HOSTS = ['localhost', '127.0.0.1', '::1'];
-
-/**
- * Lets Node's own requests take the way that npm takes here: by the proxy that the environment or npm's settings name,
- * and trusting the certificates that the system trusts, since proxies and virus scanners sign with their own.
- */
-export function networkSettings(env = process.env) {
-  const settings = { NODE_USE_SYSTEM_CA: '1' };
-  const certificates = env.NODE_EXTRA_CA_CERTS || env.npm_config_cafile;
-  if (certificates) settings.NODE_EXTRA_CA_CERTS = certificates;
-  const plain = env.http_proxy || env.HTTP_PROXY || env.npm_config_proxy;
-  const secure = env.https_proxy || env.HTTPS_PROXY || env.npm_config_https_proxy || plain;
-  if (!secure) return settings;
-  const direct = [env.no_proxy || env.NO_PROXY || env.npm_config_noproxy, ...OWN_HOSTS];
-  const ways = {
-    https_proxy: secure,
-    no_proxy: direct.filter(Boolean).join(','),
-    ...(plain && { http_proxy: plain }),
-  };
-  // Programs differ in which spelling they read.
-  for (const [name, value] of Object.entries(ways)) settings[name] = settings[name.toUpperCase()] = value;
-  return { ...settings, NODE_USE_ENV_PROXY: '1' };
-}
 
 export function spawnNode(args, { env, ...options } = {}) {
   return spawn(nodePath, args, {

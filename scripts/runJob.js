@@ -3,8 +3,12 @@
 import { pathToFileURL } from 'node:url';
 import { resolveUserDataDir } from '../src/main/config/userDataDir.js';
 import { findNewerStartScript, START_AGAIN } from '../src/main/shell/updates/installedVersions.js';
+import { diskTroubleSentence } from './diskTrouble.js';
 import { root } from './project.js';
-import { diskTroubleSentence, SetupError } from './setupError.js';
+import { SetupError } from './setupError.js';
+
+// Some services start programs with an empty one, and the data would lie wherever each of them happens to run.
+if (process.env.HOME === '') delete process.env.HOME;
 
 const jobs = {
   start: () => import('./jobs/start.js'),

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  renameSync,
   rmSync,
   statSync,
   utimesSync,
@@ -14,7 +15,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ensureBrowser, findBrowsers } from './browser.js';
-import { lastChange } from './builds.js';
+import { stateOf } from './builds.js';
 import { startEarlyBrowser } from './earlyBrowser.js';
 import { compare, isBroken, table } from './jobs/bench.js';
 import { summarise } from './jobs/test.js';
@@ -56,7 +57,10 @@ test.each([
   const packages = Object.fromEntries(
     Object.entries(versions ?? {}).map(([name, version]) => [`node_modules/${name}`, { version }]),
   );
-  expect(isInstalled(lock, versions && JSON.stringify({ packages }))).toBe(expected);
+  const record = versions && JSON.stringify({ packages });
+  expect(isInstalled(lock, record)).toBe(expected);
+  // As a full disk leaves it.
+  expect(isInstalled(lock, record?.slice(0, -1))).toBe(false);
 });
 
 test.each([
@@ -114,27 +118,24 @@ test.each([
   expect(findBrowsers(env, platform, (file: string) => file === expected)).toContain(expected);
 });
 
-test('the window is built again when a source changes or goes, not for a test', () => {
-  const nested = path.join(folder, 'screens');
-  mkdirSync(nested);
-  for (const name of ['Home.tsx', 'Home.test.tsx']) writeFileSync(path.join(nested, name), '');
-  const age = (seconds: number, ...files: string[]) => {
-    for (const file of files) utimesSync(file, seconds, seconds);
+test('the window is built again when a source changes or goes, whatever its time says, not for a test', () => {
+  const file = (name: string) => path.join(folder, 'screens', name);
+  mkdirSync(file(''));
+  const write = (name: string, seconds: number) => {
+    writeFileSync(file(name), '');
+    utimesSync(file(name), seconds, seconds);
   };
-  const all = ['Home.tsx', 'Home.test.tsx'].map((name) => path.join(nested, name));
-  age(100, ...all, nested, folder);
-  expect(lastChange(folder)).toBeLessThan(200_000);
-  age(300, path.join(nested, 'Home.test.tsx'));
-  expect(lastChange(folder)).toBeLessThan(200_000);
-  age(300, path.join(nested, 'Home.tsx'));
-  expect(lastChange(folder)).toBeGreaterThan(200_000);
-  age(100, path.join(nested, 'Home.tsx'));
-  rmSync(path.join(nested, 'Home.tsx'));
-  expect(lastChange(folder)).toBeGreaterThan(200_000);
-  // As unpacked from a download that was made in another zone.
-  age(Date.now() / 1000 + 3600, nested);
-  expect(lastChange(folder)).toBeLessThanOrEqual(Date.now());
-  expect(statSync(nested).mtimeMs).toBeLessThanOrEqual(Date.now());
+  write('Home.tsx', 2_000);
+  const first = stateOf(folder);
+  write('Home.test.tsx', 3_000);
+  expect(stateOf(folder)).toBe(first);
+  // As unpacked from a download, over what was built from an older one.
+  write('Home.tsx', 1_000);
+  const unpacked = stateOf(folder);
+  renameSync(file('Home.tsx'), file('Start.tsx'));
+  const renamed = stateOf(folder);
+  rmSync(file('Start.tsx'));
+  expect(new Set([first, unpacked, renamed, stateOf(folder)]).size).toBe(4);
 });
 
 test('of builds that end at the same moment one stays whole, and no start fails', async () => {

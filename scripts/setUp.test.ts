@@ -8,10 +8,11 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { claimInstance } from '#main/platform/index.ts';
+import { diskTroubleSentence } from './diskTrouble.js';
 import { findNode } from './findNode.js';
+import { networkSettings } from './networkSettings.js';
 import { npm } from './npm.js';
-import { inProject, networkSettings } from './project.js';
-import { diskTroubleSentence } from './setupError.js';
+import { inProject } from './project.js';
 
 let folder: string;
 
@@ -53,6 +54,8 @@ test.each([
   ['npm error code ENOTFOUND', 'Check the connection to the internet'],
   ['npm ERR! code ECONNRESET', 'Check the connection to the internet'],
   ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 'Set NODE_EXTRA_CA_CERTS'],
+  ['npm error code E407', 'http://name:password@host:port'],
+  ['npm error code EBUSY', 'Another program holds files'],
   ['npm error code ENOSPC', 'Make room on the disk'],
   ['npm error code EUSAGE', 'what went wrong stands above'],
 ])('after "%s" the remedy is the right one', async (complaint, remedy) => {
@@ -62,7 +65,10 @@ test.each([
   await expect(npm(['ci'], folder)).rejects.toThrow(remedy);
 });
 
-test.skipIf(process.platform === 'win32')('a set-up that is interrupted leaves no npm at work', async () => {
+test.skipIf(process.platform === 'win32').each([
+  ['interrupted', 'SIGINT', 'Stopped.'],
+  ['killed', 'SIGKILL', ''],
+] as const)('a set-up that is %s leaves no npm at work', async (_how, signal, sentence) => {
   const fake = path.join(folder, 'npm-cli.cjs');
   // As npm does: it takes the signal only as a wish.
   writeFileSync(
@@ -77,9 +83,19 @@ test.skipIf(process.platform === 'win32')('a set-up that is interrupted leaves n
   const said = text(start.stdout);
   const pid = () => Number(readFileSync(path.join(folder, 'pid'), 'utf8'));
   await vi.waitFor(() => expect(pid()).toBeGreaterThan(0), { timeout: 20_000 });
-  start.kill('SIGINT');
-  expect(await said).toContain('Stopped.');
-  expect(() => process.kill(pid(), 0)).toThrow('ESRCH');
+  start.kill(signal);
+  expect(await said).toContain(sentence);
+  await vi.waitFor(() => expect(() => process.kill(pid(), 0)).toThrow('ESRCH'));
+});
+
+test('npm does not go on where the disk is full, which it takes for success', async () => {
+  const fake = path.join(folder, 'npm-cli.cjs');
+  writeFileSync(fake, 'setInterval(() => {}, 1000);');
+  vi.stubEnv('npm_execpath', fake);
+  const requireRoom = () => {
+    throw new Error('Make room');
+  };
+  await expect(npm(['ci'], folder, process.execPath, requireRoom)).rejects.toThrow('Make room');
 });
 
 test('two set-ups at once take turns, also after one that was killed', async () => {
@@ -102,10 +118,12 @@ test('two set-ups at once take turns, also after one that was killed', async () 
 });
 
 test("Node's own requests go by the company's proxy, those to Tavrin's own servers do not", async () => {
+  const logins: unknown[] = [];
   const listen = async (answer: string) => {
     const server = createServer((_request, response) => response.end(answer));
     // A tunnel that ends here.
-    server.on('connect', (_request, socket) => {
+    server.on('connect', (request, socket) => {
+      logins.push(request.headers['proxy-authorization']);
       socket.write('HTTP/1.1 200 OK\r\n\r\n');
       server.emit('connection', socket);
     });
@@ -116,12 +134,15 @@ test("Node's own requests go by the company's proxy, those to Tavrin's own serve
   const [proxy, own] = [await listen('proxy'), await listen('own')];
   const code = `for (const url of ['http://outside.invalid/', ${JSON.stringify(own)}])
     console.log(await (await fetch(url)).text());`;
-  const system = { http_proxy: proxy, no_proxy: 'inside.invalid' };
+  // As other programs take it.
+  const login = String.raw`FIRMA\mira:50% p@ss`;
+  const system = { http_proxy: proxy.replace('http://', `${login}@`), no_proxy: 'inside.invalid' };
   const child = spawn(process.execPath, ['--input-type=module', '-e', code], {
     env: { ...process.env, ...system, ...networkSettings(system) },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   expect(await text(child.stdout)).toBe('proxy\nown\n');
+  expect(logins).toEqual([`Basic ${Buffer.from(login).toString('base64')}`]);
   expect(networkSettings(system).no_proxy).toContain('inside.invalid,');
   expect(networkSettings({})).not.toHaveProperty('NODE_USE_ENV_PROXY');
   // Where the company has set npm up and nothing else.
@@ -129,6 +150,9 @@ test("Node's own requests go by the company's proxy, those to Tavrin's own serve
     HTTPS_PROXY: proxy,
     NODE_EXTRA_CA_CERTS: '/company.pem',
   });
+  expect(() => networkSettings({ https_proxy: 'http://mira:secret@the proxy' })).toThrow(
+    /no address: the proxy\./,
+  );
 });
 
 test('another folder for the data is named only where it would help', () => {

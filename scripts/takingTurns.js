@@ -55,7 +55,7 @@ function look(file) {
   }
 }
 
-function hasEnded(pid) {
+export function hasEnded(pid) {
   try {
     return pid > 0 && !process.kill(pid, 0);
   } catch (error) {

@@ -1,6 +1,7 @@
 import { accessSync, constants, mkdirSync } from 'node:fs';
 import { resolveUserDataDir } from '../src/main/config/userDataDir.js';
-import { SetupError, unwritable } from './setupError.js';
+import { unwritable } from './diskTrouble.js';
+import { SetupError } from './setupError.js';
 
 /** The folder of this user's data, made when it is missing. */
 export function openUserDataDir(folder = resolveUserDataDir()) {

@@ -5,6 +5,7 @@ import { askProxyOnce } from './lib/net/companyProxy.ts';
 
 loadDrizzleAsCommonJs();
 findBuiltFilesAtOnce();
+if (process.platform === 'win32') (await import('./platform/waitForScanners.ts')).waitForScanners();
 const { runTavrin } = await import('./shell/index.ts');
 if (process.connected) await waitForStartScript();
 await askProxyOnce();

@@ -18,7 +18,10 @@ test('what `npm start` builds opens its window, and a new owner comes to Home', 
   }
 });
 
-test('the next start finds its browser started already, and learns how it ends', async () => {
+/** A busy machine takes a quarter of a minute for each. */
+const FOUR_STARTS = { timeout: 180_000 };
+
+test('the next start finds its browser started already, and learns how it ends', FOUR_STARTS, async () => {
   const tavrin = builtTavrin();
   const browsersOf = (pid: number | undefined) => childrenOf(pid, '--remote-debugging-pipe');
   try {

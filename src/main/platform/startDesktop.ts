@@ -12,7 +12,7 @@ import { createDesktop } from './desktop/index.ts';
 import { openKeychain, type OpenKeychain } from './keychain/index.ts';
 import { createPageRenderer } from './pages/index.ts';
 import { startAppWindows } from './window/index.ts';
-import { rememberBrowser } from './window/rememberedBrowser.js';
+import { forgetBrowser, rememberBrowser } from './window/rememberedBrowser.js';
 
 export interface DesktopOptions {
   browserPath: string;
@@ -48,6 +48,7 @@ export function startDesktop({
     icon,
     reachableHosts,
     onShown: () => rememberBrowser(userDataDir, browserPath),
+    onUnusable: () => forgetBrowser(userDataDir),
   });
   provide(appWindows, windows);
   provide(pageRenderer, createPageRenderer(windows.openHiddenPage));

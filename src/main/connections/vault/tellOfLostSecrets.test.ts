@@ -12,7 +12,7 @@ import { tellOfLostSecrets } from './tellOfLostSecrets.ts';
 
 useTestDatabase();
 
-it('lists once what has to be entered again after the keychain was lost', () => {
+it('tells a keychain that is missing from one that is new, and lists once what to enter again', () => {
   onTestFinished(provide(keychain, testKeychain()));
   addConnection('books', { transport: 'builtin', integrationId: 'quickbooks' });
   upsertCredentialRow('apikey:anthropic', 'sk-one');
@@ -21,6 +21,12 @@ it('lists once what has to be entered again after the keychain was lost', () => 
   storeNamedCredential('workspace', 'Supplier: portal', 'password', 'long enough');
   tellOfLostSecrets();
   expect(unreadDataNotices()).toEqual([]);
+
+  onTestFinished(provide(keychain, testKeychain({ isAvailable: false })));
+  tellOfLostSecrets();
+  expect(unreadDataNotices()).toMatchObject([
+    { text: expect.stringMatching(/still there.+install GNOME Keyring/) as string },
+  ]);
 
   const refuse = () => {
     throw new Error('Encrypted with another key.');

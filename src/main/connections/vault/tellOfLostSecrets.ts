@@ -5,14 +5,16 @@ import { API_KEY_KEYS, API_KEY_PROVIDER_NAMES, API_KEY_PROVIDERS } from '#main/m
 import { readCredentialRow } from './credentialRows.ts';
 
 const LOST = 'secrets-lost';
+const CLOSED = 'secrets-closed';
 
 /**
  * On another computer, or with a keychain that was set up anew, nothing that was stored can be read. The owner is told
  * once what to enter again, instead of meeting it piece by piece when work fails.
  */
 export function tellOfLostSecrets(): void {
-  if (!keychain.isEncryptionAvailable()) return;
   const keys = getDb().select({ key: credentials.key }).from(credentials).orderBy(credentials.key).all();
+  if (keys.length > 0 && !keychain.isEncryptionAvailable()) return tellOfNoKeychain();
+  withdrawDataNotice(CLOSED);
   const lost = keys.map(({ key }) => key).filter((key) => readCredentialRow(key) === null);
   const names = [...lostModelKeys(lost), ...lostConnections(lost), ...lostPasswords(lost)];
   if (names.length === 0) {
@@ -24,6 +26,19 @@ export function tellOfLostSecrets(): void {
     title: 'Saved keys and passwords cannot be read any more',
     text: `This computer's keychain is not the one that they were stored with. Enter these again in Settings: ${names.join(', ')}.`,
   });
+}
+
+/** Everything then looks as if it had never been entered. */
+function tellOfNoKeychain(): void {
+  try {
+    keychain.encryptString('');
+  } catch (error) {
+    raiseDataNotice({
+      id: CLOSED,
+      title: 'Saved keys and passwords cannot be read just now',
+      text: `They are still there, so there is no need to enter them again. ${(error as Error).message}`,
+    });
+  }
 }
 
 const lostModelKeys = (lost: readonly string[]): string[] =>

@@ -1,7 +1,7 @@
 import { DesktopError } from './desktopError.ts';
 import { hasDisplay } from './hasDisplay.ts';
 import { runProgram, type ProgramResult } from './runProgram.ts';
-import { runAppleScript, runPowerShell } from './scripts.ts';
+import { dialogOwner, runAppleScript, runPowerShell } from './scripts.ts';
 import { WINDOW_CLASS } from './windowClass.ts';
 
 export interface ConfirmQuestion {
@@ -18,9 +18,7 @@ set answer to display alert (item 1 of argv) message (item 2 of argv) as critica
 return "confirmed"`;
 
 /** The system's own box has fixed labels, so the question ends with what "Yes" means. */
-const askOnWindows = `
-Add-Type -AssemblyName System.Windows.Forms
-$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+const askOnWindows = `${dialogOwner}
 $answer = [Windows.Forms.MessageBox]::Show($owner, $env:TAVRIN_TEXT, $env:TAVRIN_TITLE, 'YesNo', 'Warning', 'Button2')
 if ($answer -eq 'Yes') { [Console]::Out.Write('confirmed') }`;
 

@@ -4,7 +4,7 @@ import { appWindows, type FileFilter } from '#main/contracts/desktop.ts';
 import { DesktopError } from './desktopError.ts';
 import { hasDisplay } from './hasDisplay.ts';
 import { runProgram, type ProgramResult } from './runProgram.ts';
-import { runAppleScript, runPowerShell } from './scripts.ts';
+import { dialogOwner, runAppleScript, runPowerShell } from './scripts.ts';
 
 export type DialogRequest =
   | { kind: 'files'; title: string; filters: FileFilter[]; multiple: boolean }
@@ -81,11 +81,9 @@ async function askOnMac(request: DialogRequest, signal: AbortSignal): Promise<st
 }
 
 const showOnWindows = `
-$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 if ($dialog.ShowDialog($owner) -ne 'OK') { exit 0 }`;
 
-const fileDialogOnWindows = (className: string): string => `
-Add-Type -AssemblyName System.Windows.Forms
+const fileDialogOnWindows = (className: string): string => `${dialogOwner}
 $dialog = New-Object Windows.Forms.${className}
 $dialog.Title = $env:TAVRIN_TITLE
 $dialog.Filter = $env:TAVRIN_FILTER
@@ -94,8 +92,7 @@ if ($env:TAVRIN_MULTIPLE) { $dialog.Multiselect = $true }
 ${showOnWindows}
 $dialog.FileNames`;
 
-const folderDialogOnWindows = `
-Add-Type -AssemblyName System.Windows.Forms
+const folderDialogOnWindows = `${dialogOwner}
 $dialog = New-Object Windows.Forms.FolderBrowserDialog
 $dialog.Description = $env:TAVRIN_TITLE
 ${showOnWindows}

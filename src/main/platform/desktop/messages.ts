@@ -1,7 +1,7 @@
 import { createLogger } from '#main/log/index.ts';
 import { hasDisplay } from './hasDisplay.ts';
 import { runProgram, type ProgramResult } from './runProgram.ts';
-import { runAppleScript, runPowerShell } from './scripts.ts';
+import { dialogOwner, runAppleScript, runPowerShell } from './scripts.ts';
 
 const log = createLogger('desktop');
 
@@ -68,9 +68,8 @@ export async function showNotification(notification: DesktopNotification): Promi
 
 const errorOnMac = 'display alert (item 1 of argv) message (item 2 of argv) as critical';
 
-const errorOnWindows = `
-Add-Type -AssemblyName System.Windows.Forms
-[void][Windows.Forms.MessageBox]::Show($env:TAVRIN_TEXT, $env:TAVRIN_TITLE, 'OK', 'Error')`;
+const errorOnWindows = `${dialogOwner}
+[void][Windows.Forms.MessageBox]::Show($owner, $env:TAVRIN_TEXT, $env:TAVRIN_TITLE, 'OK', 'Error')`;
 
 /** Resolves when the owner closed it. */
 export async function showErrorBox(title: string, text: string): Promise<void> {

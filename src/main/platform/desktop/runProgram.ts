@@ -18,12 +18,14 @@ export interface ProgramOptions {
   signal?: AbortSignal | undefined;
   /** On Windows: passes the arguments without quoting them. */
   isVerbatim?: boolean;
+  /** On Windows: without a console, and without the program's first window, whatever that is. */
+  isHidden?: boolean;
 }
 
 /** Resolves with the child once it runs, with null when there is no such program. */
 async function start(program: string, args: string[], options: SpawnOptions) {
   // Never through a shell: arguments hold what others wrote.
-  const child = spawn(program, args, { ...options, shell: false, windowsHide: true });
+  const child = spawn(program, args, { ...options, shell: false });
   try {
     await once(child, 'spawn');
     return child;
@@ -43,12 +45,13 @@ function ownEnvironment(): NodeJS.ProcessEnv {
 export async function runProgram(
   program: string,
   args: string[],
-  { stdin = '', env, timeoutMs, signal, isVerbatim }: ProgramOptions = {},
+  { stdin = '', env, timeoutMs, signal, isVerbatim, isHidden }: ProgramOptions = {},
 ): Promise<ProgramResult | null> {
   const child = await start(program, args, {
     env: { ...ownEnvironment(), ...env },
     timeout: timeoutMs,
     windowsVerbatimArguments: isVerbatim,
+    windowsHide: isHidden,
   });
   if (!child?.stdout || !child.stderr || !child.stdin) return null;
   const ended = once(child, 'close') as Promise<[number | null]>;

@@ -17,8 +17,18 @@ export function runPowerShell(
   return runProgram(program, ['-NoProfile', '-NonInteractive', '-Command', prepared], {
     ...options,
     env: values,
+    isHidden: true,
   });
 }
+
+/**
+ * Begins a script that shows dialogs: they stand above all else, since they belong to this window. Nobody sees it, and it
+ * comes first, because Windows hides the first window of a program that was started without a console.
+ */
+export const dialogOwner = `
+Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true; Opacity = 0; ShowInTaskbar = $false }
+$owner.Show()`;
 
 /** Runs a fixed AppleScript. Values reach it as `argv`, never as text of the script. */
 export function runAppleScript(

@@ -53,7 +53,7 @@ export async function claimInstance({
   patienceMs?: number;
 }): Promise<OnlyInstance | null> {
   await mkdir(folder, { recursive: true });
-  const deadline = Date.now() + patienceMs;
+  const deadline = performance.now() + patienceMs;
   for (;;) {
     const unlock = isAnotherStarting(folder) ? null : lockFile(join(folder, 'instance.lock'));
     const previous = await readInstanceAddress(folder);
@@ -72,7 +72,7 @@ export async function claimInstance({
       unlock();
     }
     if (previous && (await sendArgs(previous, args))) return null;
-    if (Date.now() > deadline) throw new InstanceBusyError();
+    if (performance.now() > deadline) throw new InstanceBusyError();
     await sleep(RETRY_MS);
   }
 }

@@ -102,8 +102,8 @@ test('without a keychain nothing is stored, and one that comes later is used', a
   expect(() => keychain.encryptString('x')).toThrow(/install GNOME Keyring or KWallet/);
 
   await startSession(unlockedKeychain);
-  const later = Date.now() + 61_000;
-  vi.spyOn(Date, 'now').mockReturnValue(later);
+  const later = performance.now() + 61_000;
+  vi.spyOn(performance, 'now').mockReturnValue(later);
   await vi.waitUntil(() => keychain.isEncryptionAvailable(), { timeout: 10_000 });
   vi.restoreAllMocks();
   expect(keychain.decryptString(keychain.encryptString('x'))).toBe('x');

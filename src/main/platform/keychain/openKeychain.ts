@@ -34,13 +34,13 @@ export function openKeychain(): OpenKeychain {
     } catch (error) {
       if (closing.signal.aborted) return;
       refusal = error instanceof KeychainError ? error : new KeychainError('locked', { cause: error });
-      retryAt = Date.now() + (refusal.code === 'locked' ? retryAfterMs.locked : retryAfterMs.missing);
+      retryAt = performance.now() + (refusal.code === 'locked' ? retryAfterMs.locked : retryAfterMs.missing);
       log.warn({ err: refusal }, 'The keychain gave no key; secrets can be neither stored nor read');
     }
   }
 
   function currentKey(): Buffer | undefined {
-    if (!key && !closing.signal.aborted && Date.now() >= retryAt) void ask();
+    if (!key && !closing.signal.aborted && performance.now() >= retryAt) void ask();
     return key;
   }
 

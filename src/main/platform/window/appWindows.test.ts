@@ -423,11 +423,15 @@ test('a start at the same moment, whose browser was there first, takes neither t
   });
 });
 
-test('a browser that is missing or has no screen is told in one sentence', async () => {
+test('a browser that is missing or has no screen is told in one sentence, and the missing one is given up', async () => {
   vi.stubEnv('DISPLAY', ':9');
+  const onUnusable = vi.fn();
   const start = (path: string, headless: boolean) =>
-    startAppWindows({ browserPath: path, profileDir: join(folder, 'other'), headless }).create(options);
+    startAppWindows({ browserPath: path, profileDir: join(folder, 'other'), headless, onUnusable }).create(
+      options,
+    );
   await expect(start(join(folder, 'none'), true)).rejects.toMatchObject({ reason: 'missing' });
   await expect(start(browserPath, false)).rejects.toMatchObject({ reason: 'no-display' });
+  expect(onUnusable).toHaveBeenCalledOnce();
   vi.unstubAllEnvs();
 });

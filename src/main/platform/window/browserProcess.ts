@@ -69,7 +69,8 @@ const spawnBrowser = (options: BrowserProcessOptions): BrowserProgram =>
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for the main process, which then ends the browser in order.
     detached: process.platform !== 'win32',
-    windowsHide: true,
+    // Else Windows would hide the window itself, and not just a console.
+    windowsHide: false,
   });
 
 interface FirstSteps {

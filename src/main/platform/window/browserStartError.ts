@@ -19,9 +19,12 @@ export type BrowserStartReason = keyof typeof sentences;
 export class BrowserStartError extends Error {
   override readonly name = 'BrowserStartError';
   readonly reason: BrowserStartReason;
+  /** Another browser may do better. */
+  readonly isBrowsersOwn: boolean;
 
   constructor(reason: BrowserStartReason, path: string, options?: ErrorOptions) {
     super(sentences[reason](path), options);
     this.reason = reason;
+    this.isBrowsersOwn = reason !== 'profile-in-use' && reason !== 'no-display';
   }
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
 // Plain JavaScript: the start script asks here on Node versions that cannot read types.
@@ -31,3 +31,9 @@ export function rememberBrowser(userDataDir, browserPath) {
     // On a full disk the window counts for more, and the next start looks for a browser again.
   }
 }
+
+/**
+ * After it has failed, so that the next start tries all that are installed.
+ * @param {string} userDataDir
+ */
+export const forgetBrowser = (userDataDir) => rmSync(fileIn(userDataDir), { force: true });

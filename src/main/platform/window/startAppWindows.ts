@@ -1,6 +1,7 @@
 import type { AppWindow, AppWindows, PageMessage } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
 import { hasDisplay } from '../desktop/hasDisplay.ts';
+import { BrowserStartError } from './browserStartError.ts';
 import { noteStart } from './EarlyBrowser.ts';
 import { createListeners, type Listeners } from './createListeners.ts';
 import { answerDesktopRequests } from './desktopRequests.ts';
@@ -24,6 +25,8 @@ export interface AppWindowsOptions {
   extraArgs?: readonly string[];
   /** Called whenever the browser has brought up a window. */
   onShown?: () => void;
+  /** Called when the browser cannot bring one up, for a reason of its own. */
+  onUnusable?: () => void;
 }
 
 export interface RunningAppWindows extends AppWindows {
@@ -44,6 +47,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
     headless = !hasDisplay(),
     extraArgs: args = [],
     onShown = () => {},
+    onUnusable = () => {},
   } = options;
   const rules: ResponseRules = { handlers: new Map(), headersFor: () => ({}) };
   const channels = new Map<string, Listeners<PageMessage>>();
@@ -54,7 +58,14 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
   const browserOptions = { browserPath, profileDir, headless, reachableHosts, icon, args };
   // As it is now: what is found out meanwhile about this computer is tried anew by the next start.
   const start = windowBrowserStart(browserOptions);
-  const startBrowser = () => startWindowBrowser(browserOptions);
+  async function startBrowser(): Promise<WindowBrowser> {
+    try {
+      return await startWindowBrowser(browserOptions);
+    } catch (error) {
+      if (error instanceof BrowserStartError && error.isBrowsersOwn) onUnusable();
+      throw error;
+    }
+  }
   let browser: Promise<WindowBrowser> | null = startBrowser();
   // Whoever asks for the window is told why there is none.
   browser.catch(() => {});

@@ -1,4 +1,4 @@
-import { readFileSync, readlinkSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
@@ -140,6 +140,9 @@ async function waitForProfile(profileDir: string, patienceMs = 3_000): Promise<b
 
 /** At once, because a browser that may start should do so before the rest of Tavrin loads. */
 function readLock(profileDir: string): string | null {
+  // There it is a file that names nobody, and goes when its browser does.
+  if (process.platform === 'win32')
+    return existsSync(join(profileDir, 'lockfile')) ? `${hostname()}-${process.pid}` : null;
   try {
     return readlinkSync(join(profileDir, LOCK));
   } catch {
