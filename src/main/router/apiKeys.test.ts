@@ -102,19 +102,25 @@ describe('the test of a key', () => {
     if (provider !== 'tavily') models.reply({ fail: 'invalidKey' });
     await expect(settings.tryApiKey({ provider, key: 'sk-of-another-provider' })).rejects.toMatchObject({
       code: 'BAD_REQUEST',
-      message: `${name} did not accept this key. Copy it again, all of it.`,
+      message: `${name} did not accept this key. Copy it again, all of it, from your account there.`,
     });
     expect(getDb().select().from(credentials).all()).toEqual(stored);
     expect((await settings.getApiKeyChecks())[provider]).toBeNull();
   });
 
-  it.each([
-    ['anthropic', 'sk-ant-api03-abc…wxyz'],
-    ['openai', 'sk-0123456789\n0123456789'],
-  ] as const)('knows a key of %s that was not copied whole from %j', async (provider, key) => {
-    storeApiKey(provider, KEY);
-    await expect(settings.tryApiKey({ provider, key })).rejects.toThrow('did not accept this key');
-    expect(readCredentialRow(`apikey:${provider}`)).toBe(KEY);
+  it('knows a key that was not copied whole', async () => {
+    storeApiKey('anthropic', KEY);
+    const key = 'sk-ant-api03-abc…wxyz';
+    await expect(settings.tryApiKey({ provider: 'anthropic', key })).rejects.toThrow('did not accept');
+    expect(readCredentialRow('apikey:anthropic')).toBe(KEY);
+  });
+
+  it('joins a key that a mail has broken into lines', async () => {
+    models.reply('Hi');
+    const key = '\u200Bsk-0123456789\r\n 0123\u00A0456789 ';
+    expect(await settings.tryApiKey({ provider: 'openai', key })).toMatchObject({ ok: true });
+    expect(models.requests.at(-1)?.key).toBe('sk-01234567890123456789');
+    expect(readCredentialRow('apikey:openai')).toBe('sk-01234567890123456789');
   });
 
   it('keeps a new key whose provider is only too busy to try it', async () => {

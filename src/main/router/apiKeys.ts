@@ -11,6 +11,7 @@ import {
   type ApiKeyProvider,
 } from '#main/models/index.ts';
 import { searchWeb } from '#main/web/index.ts';
+import { withoutBlanks } from '#shared/withoutBlanks.ts';
 import { procedure } from './procedure.ts';
 
 const ofProvider = z.object({ provider: z.enum(API_KEY_PROVIDERS) });
@@ -38,11 +39,15 @@ export const apiKeyProcedures = {
 
   /** Saves a key unless its provider refuses it: the one before it goes on working. */
   tryApiKey: procedure
-    .input(ofProvider.extend({ key: z.string().trim().min(1, 'Paste the key first') }))
+    .input(
+      ofProvider.extend({
+        key: z.string().transform(withoutBlanks).pipe(z.string().min(1, 'Paste the key first')),
+      }),
+    )
     .mutation(async ({ input: { provider, key } }) => {
       const test = await testApiKey(provider, searchWeb, key);
       if (test.rejected) {
-        const message = `${API_KEY_PROVIDER_NAMES[provider]} did not accept this key. Copy it again, all of it.`;
+        const message = `${API_KEY_PROVIDER_NAMES[provider]} did not accept this key. Copy it again, all of it, from your account there.`;
         throw new ServiceError('BAD_REQUEST', message);
       }
       storeApiKey(provider, key);

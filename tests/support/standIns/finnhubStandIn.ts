@@ -63,7 +63,9 @@ function answer({
         source: 'Example Wire',
         datetime: now - hours * HOUR_S,
       }));
-      return { body: articles.filter(({ datetime }) => datetime * 1000 >= Date.parse(from)) };
+      const inTime = articles.filter(({ datetime }) => datetime * 1000 >= Date.parse(from));
+      // Now and then an article comes without its time.
+      return { body: listed ? [{ id: null, headline: null, datetime: null }, ...inTime] : [] };
     }
     default:
       return undefined;

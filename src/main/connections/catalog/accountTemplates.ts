@@ -123,11 +123,16 @@ export const accountTemplates: IntegrationTemplate[] = [
       {
         key: 'SLACK_BOT_TOKEN',
         label: 'Bot token',
-        description: 'From your Slack app, under OAuth & Permissions.',
         placeholder: 'xoxb-…',
         required: true,
       },
-      { key: 'SLACK_TEAM_ID', label: 'Workspace ID', placeholder: 'T01234567', required: true },
+      {
+        key: 'SLACK_TEAM_ID',
+        label: 'Workspace ID',
+        description: 'Open Slack in a browser: its address is app.slack.com/client/ and then this ID.',
+        placeholder: 'T01234567',
+        required: true,
+      },
     ],
   },
   {

@@ -7,6 +7,7 @@ import {
   type PlaybookSourceCreate,
   type PlaybookSourceUpdate,
 } from '#shared/schemas/playbookSource.ts';
+import { withoutBlanks } from '#shared/withoutBlanks.ts';
 import {
   deleteNamedCredential,
   getNamedCredential,
@@ -121,7 +122,7 @@ export async function storeWorkspaceSourceKeys(keys: WorkspaceSourceKeys): Promi
   const name = workspaceCredentialName(mcpId, sourceTypeId);
   getDb().transaction(() => {
     for (const [field, value] of Object.entries(credentials)) {
-      storeNamedCredential(workspaceId, name, field, value);
+      storeNamedCredential(workspaceId, name, field, withoutBlanks(value));
     }
   });
 }
@@ -139,7 +140,7 @@ export function deleteWorkspaceSourceKeys({
 
 function storeOwnKeys(workspaceId: string, id: string, credentials: Record<string, string>): void {
   for (const [field, value] of Object.entries(credentials)) {
-    storeNamedCredential(workspaceId, sourceCredentialName(id), field, value);
+    storeNamedCredential(workspaceId, sourceCredentialName(id), field, withoutBlanks(value));
   }
 }
 

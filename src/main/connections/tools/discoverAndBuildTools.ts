@@ -1,11 +1,13 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
+import { z } from 'zod';
 import { createLogger } from '#main/log/index.ts';
 import { BROWSER_HAND_OFF_TOOL, browserToolSideEffect, isOfferedBrowserTool } from '#shared/browser/tools.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { ToolContract } from '#shared/schemas/toolContract.ts';
 import type { DiscoveredTools } from '../bridge/bridgeState.ts';
 import type { CachedTool, ToolAnnotations } from '../bridge/cachedTool.ts';
+import { ServerWordsError } from '../bridge/errors/errorFacts.ts';
 import { LIST_TOOLS_TIMEOUT_MS, MAX_LIST_PAGES } from '../bridge/limits.ts';
 import { loadProtocol } from '../bridge/loadProtocol.ts';
 import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
@@ -39,22 +41,38 @@ export async function discoverAndBuildTools(
   return { filteredTools, cached };
 }
 
+const PageSchema = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().nullish() });
+
+/**
+ * One tool that can't be read costs no more than itself, and each name stands once, also where a server repeats a page:
+ * the vendors of models refuse every question that offers two tools of one name.
+ */
 async function listTools(client: Client): Promise<Tool[]> {
-  const { ListToolsResultSchema } = await loadProtocol();
-  const found: Tool[] = [];
+  const { ToolSchema } = await loadProtocol();
+  const found = new Map<string, Tool>();
+  let unreadable = 0;
   let cursor: string | undefined;
   for (let page = 0; page < MAX_LIST_PAGES; page++) {
     // Not client.listTools(): it compiles a validator for every output schema, which blocks the process.
     const { tools, nextCursor } = await client.request(
       { method: 'tools/list', ...(cursor && { params: { cursor } }) },
-      ListToolsResultSchema,
+      PageSchema,
       { timeout: LIST_TOOLS_TIMEOUT_MS },
     );
-    found.push(...tools);
+    for (const listed of tools) {
+      const { data: tool } = ToolSchema.safeParse(listed);
+      if (!tool) unreadable++;
+      else if (!found.has(tool.name)) found.set(tool.name, tool);
+    }
     if (!nextCursor || nextCursor === cursor) break;
     cursor = nextCursor;
   }
-  return found;
+  if (unreadable > 0) {
+    if (found.size === 0)
+      throw new ServerWordsError('The server describes its tools in a form that Tavrin does not understand.');
+    log.warn({ unreadable }, 'Tools that a server describes in another form are left out');
+  }
+  return [...found.values()];
 }
 
 function withoutExcluded(connectionId: string, tools: Tool[], integrationId: string | null): Tool[] {

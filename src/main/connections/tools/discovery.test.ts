@@ -71,6 +71,13 @@ test('the catalog bars tools, and knows which of them move money', async () => {
   }
 });
 
+test('a tool that cannot be read costs no other, and one that is listed twice is offered once', async () => {
+  const broken = { name: 'broken', inputSchema: null as never };
+  await connectToolServer(t.state, 'c', ['find', broken, 'read', 'find', 'send']);
+  expect(toolNames('c')).toEqual(['mcp_c_find', 'mcp_c_read', 'mcp_c_send']);
+  await expect(connectToolServer(t.state, 'odd', [broken])).rejects.toThrow('does not understand');
+});
+
 test('the browser offers its own tools only, and one to hand the page over', async () => {
   const snapshot = { name: 'browser_snapshot', annotations: { readOnlyHint: true } };
   const tools = ['browser_click', 'x_browser_click', snapshot, 'browser_evaluate', 'install'];

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { recordsOf } from '../common/recordsOf.ts';
 import { declaredAs, defineTool, type ServerTool } from '../common/serverTool.ts';
 import { NotInPlanError, type Finnhub, type FinnhubFor } from './finnhub.ts';
 
@@ -50,10 +51,10 @@ const QuoteSchema = z.object({
   t: count,
 });
 const ProfileSchema = z.object({ name: words, currency: words });
-const RatingsSchema = z.array(
+const RatingsSchema = recordsOf(
   z.object({ period: z.string(), strongBuy: count, buy: count, hold: count, sell: count, strongSell: count }),
 );
-const NewsSchema = z.array(
+const NewsSchema = recordsOf(
   z.object({
     id: z.union([z.number(), z.string()]),
     headline: words,
@@ -90,7 +91,7 @@ async function readQuote(finnhub: Finnhub, symbol: string) {
 const hasExchangeSuffix = (symbol: string) => /\.(?![ABC]$)[A-Z]+$/.test(symbol);
 
 async function readRatings(finnhub: Finnhub, symbol: string) {
-  const periods = await finnhub.get('/stock/recommendation', { symbol }, RatingsSchema);
+  const { records: periods } = await finnhub.get('/stock/recommendation', { symbol }, RatingsSchema);
   const [newest] = periods.toSorted((a, b) => b.period.localeCompare(a.period));
   const { strongBuy = 0, buy = 0, hold = 0, sell = 0, strongSell = 0 } = newest ?? {};
   const analystCount = strongBuy + buy + hold + sell + strongSell;
@@ -119,7 +120,11 @@ async function readPriceTarget(finnhub: Finnhub, symbol: string): Promise<number
 }
 
 async function readNews(finnhub: Finnhub, symbol: string, from: number, to: number) {
-  const news = await finnhub.get('/company-news', { symbol, from: dayOf(from), to: dayOf(to) }, NewsSchema);
+  const { records: news } = await finnhub.get(
+    '/company-news',
+    { symbol, from: dayOf(from), to: dayOf(to) },
+    NewsSchema,
+  );
   const articles = news
     .filter(({ datetime }) => datetime * 1000 >= from)
     .toSorted((a, b) => b.datetime - a.datetime)

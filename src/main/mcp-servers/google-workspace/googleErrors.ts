@@ -5,9 +5,13 @@ const MISSING_SCOPE = /insufficient authentication scopes|insufficientPermission
 /** What went wrong, for the owner and for agents. */
 export function googleErrorText(error: unknown): string {
   const message = messageOf(error);
-  const advice = MISSING_SCOPE.test(message)
-    ? '. The Google Workspace connection was authorized before this permission was requested. Reconnect it in Settings > Connections to grant the new scope.'
-    : '';
+  let advice = '';
+  if (MISSING_SCOPE.test(message)) {
+    advice =
+      '. The Google Workspace connection was authorized before this permission was requested. Reconnect it in Settings > Connections to grant the new scope.';
+  } else if (message === 'invalid_grant') {
+    advice = '. Google has ended the sign-in. Reconnect Google Workspace in Settings > Connections.';
+  }
   return `Google API error: ${message}${advice}`;
 }
 

@@ -11,6 +11,9 @@ const KEY_LIKE = /\b(?:sk|pk|rk)-[\w*-]{4,}|\bAIza[\w*-]{4,}|\bBearer\s+[\w.~+/=
 
 const MAX_RETRY_AFTER_MS = 10_000;
 
+/** The client libraries put the status before what they can't read. No vendor's own refusal is one. */
+const PAGE = /^\s*(?:\d{3}\s+)?</;
+
 /** A model vendor's failure in the vendor's own words, without anything secret that the call carried. */
 export class ModelCallError extends Error {
   override readonly name = 'ModelCallError';
@@ -19,6 +22,8 @@ export class ModelCallError extends Error {
   readonly retryAfter: number | undefined;
   /** Some of the answer had arrived, so there was a connection. */
   readonly midAnswer: boolean;
+  /** Something on the way has answered with a page of its own. */
+  readonly isIntercepted: boolean;
   /** The model that was asked, as the gateway notes it. */
   model: string | undefined;
 
@@ -28,12 +33,14 @@ export class ModelCallError extends Error {
       status,
       retryAfter,
       midAnswer = false,
-    }: { status?: number; retryAfter?: number; midAnswer?: boolean } = {},
+      isIntercepted = false,
+    }: { status?: number; retryAfter?: number; midAnswer?: boolean; isIntercepted?: boolean } = {},
   ) {
     super(message);
     this.status = status;
     this.retryAfter = retryAfter;
     this.midAnswer = midAnswer;
+    this.isIntercepted = isIntercepted;
   }
 }
 
@@ -48,10 +55,12 @@ export function toModelCallError(
   const body = isRecord(error) && error.error !== undefined ? error.error : parseJson(own);
   const status = extractStatusCode(error) ?? undefined;
   const said = sentenceIn(body) ?? own;
-  const message = said.trimStart().startsWith('<') ? `The AI provider answered with status ${status}.` : said;
+  const isPage = PAGE.test(said);
+  const message = isPage ? `The AI provider answered with status ${status}.` : said;
   const retryAfterMs = extractRetryAfter(error);
   return new ModelCallError(withoutSecrets(message, secrets).slice(0, MAX_MESSAGE_CHARS), {
-    status,
+    // A vendor in trouble may send a page. One that refuses says so in its own form, so somebody else has answered.
+    ...(isPage && Number(status) < 500 ? { isIntercepted: true } : { status }),
     midAnswer,
     retryAfter: retryAfterMs === null ? retryDelayIn(body) : retryAfterMs / 1000,
   });

@@ -56,10 +56,13 @@ function isAccountUsedUp(message: string): boolean {
   return /billing|credit balance|insufficient_quota/i.test(message) && !/retry in/i.test(message);
 }
 
+/** One question is longer than the account may send in a minute, which comes with the same status too. */
+export const asksTooMuchAtOnce = (message: string): boolean => /^request too large\b/i.test(message);
+
 /** Worth retrying unchanged. */
 function isTransient(statusCode: number | null, message: string): boolean {
   if (statusCode === null) return TRANSIENT_MESSAGE.test(message);
-  return TRANSIENT_STATUSES.has(statusCode) && !isAccountUsedUp(message);
+  return TRANSIENT_STATUSES.has(statusCode) && !isAccountUsedUp(message) && !asksTooMuchAtOnce(message);
 }
 
 /** Not worth retrying unchanged, but someone can act on it. */

@@ -1,10 +1,14 @@
+import { getCatalogEntry } from '#shared/schemas/modelCatalog.ts';
 import { ModelUnavailableError } from '../gateway/ModelUnavailableError.ts';
-import { ClassifiedError } from './classifyError.ts';
+import { asksTooMuchAtOnce, ClassifiedError } from './classifyError.ts';
 import { ModelCallError } from './ModelCallError.ts';
 
 const USED_UP = /billing|credit balance|insufficient_quota/i;
 const KEY_REFUSED = /api.?key/i;
 const TOO_LONG = /prompt is too long|maximum context length|exceeds the maximum number of tokens/i;
+/** Some refusals of the account itself come with the status of a faulty question. */
+const ACCOUNT_REFUSED = /usage limit|organization has been disabled|location is not supported/i;
+const REFUSING_STATUSES = new Set([401, 402, 403]);
 
 /** The call failed on its way, with no word from the provider. */
 export const isConnectionFailure = (error: unknown): boolean =>
@@ -36,7 +40,8 @@ export interface ModelFailure {
 }
 
 /** What the model was asked is too long for it: with the vendor all is well. */
-export const isTooLong = (error: Error): boolean => TOO_LONG.test(error.message);
+export const isTooLong = (error: Error): boolean =>
+  TOO_LONG.test(error.message) || (error.cause instanceof ModelCallError && error.cause.status === 413);
 
 const SAVED = ' Your message is saved.';
 
@@ -51,12 +56,17 @@ export function explainModelFailure(error: unknown, work: 'chat' | 'run' = 'chat
   if (isConnectionFailure(error)) {
     if (error.cause.midAnswer)
       return `The connection to the AI provider dropped.${isChat ? `${SAVED} Try again.` : ''}`;
-    return isChat
-      ? `The AI provider could not be reached.${SAVED} Check your internet connection and try again.`
-      : 'The AI provider could not be reached. Check your internet connection.';
+    const remedy = error.cause.isIntercepted
+      ? 'A filter, a VPN or the sign-in page of your network stands in the way.'
+      : `Check your internet connection${isChat ? ' and try again' : ''}.`;
+    return `The AI provider could not be reached.${isChat ? SAVED : ''} ${remedy}`;
   }
   if (retryable)
     return `The AI provider is too busy right now.${isChat ? `${SAVED} Try again in a few minutes.` : ''}`;
+  const { status, model = '' } = error.cause;
+  if (asksTooMuchAtOnce(message)) {
+    return 'Your account with the AI provider allows less at once than this needs. Raise its limits there, or choose another model.';
+  }
   if (USED_UP.test(message)) {
     return 'Your account with the AI provider has no credit left. Add some there, or choose another model.';
   }
@@ -67,6 +77,13 @@ export function explainModelFailure(error: unknown, work: 'chat' | 'run' = 'chat
     return isChat
       ? 'This chat has become too long for the model. Go on in a new chat.'
       : 'What this work has read is too long for the model. Let it read less at a time, or choose another model.';
+  }
+  if (status === 404) {
+    const name = getCatalogEntry(model)?.displayName ?? 'this model';
+    return `The AI provider no longer offers ${name}, or not to your account. Choose another model.`;
+  }
+  if (REFUSING_STATUSES.has(status ?? 0) || ACCOUNT_REFUSED.test(message)) {
+    return `The AI provider turned your account away: ${message}`;
   }
   return undefined;
 }

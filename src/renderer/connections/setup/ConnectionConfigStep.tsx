@@ -15,7 +15,7 @@ import {
 import { ConfigFieldInput, CustomServerFields, FormProblemContext, KEPT } from './fields.tsx';
 import { buildFieldPayload, fieldsOf, firstMissingRequiredField, initialFieldValues } from './fieldValues.ts';
 import { comparePermissions, PermissionConsentPanel } from './PermissionConsentPanel.tsx';
-import { DeviceCodeNotice, OwnClientFields } from './signInParts.tsx';
+import { DeviceCodeNotice, OwnClientFields, SetupGuide } from './signInParts.tsx';
 import { canSignIn, useConnectionSetup } from './useConnectionSetup.ts';
 
 export interface Editing {
@@ -151,6 +151,7 @@ export function ConnectionConfigStep({
             hasHeaders={connection?.config.transport !== 'remote'}
           />
         )}
+        {!template.oauth && !editing && <SetupGuide entryId={template.id} />}
         {inputs(template.credentialFields, true)}
         {inputs(template.configFields, false)}
         {template.oauth && !needsClient && (

@@ -39,7 +39,7 @@ const fromRows = (rows: NamedValue[]): Record<string, string> =>
   Object.fromEntries(
     rows
       .filter(({ name }) => name.trim())
-      .map(({ name, value, stored = '' }) => [name.trim(), value || stored]),
+      .map(({ name, value, stored = '' }) => [name.trim(), value.trim() || stored]),
   );
 
 /** What the form starts with: the connection that is edited, else what the entry suggests. */

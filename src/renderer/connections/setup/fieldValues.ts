@@ -35,7 +35,11 @@ export function buildFieldPayload(
     const value = values[key];
     if (value !== undefined && (!touched || touched.has(key))) payload[key] = value;
   };
-  for (const { key } of template.credentialFields ?? []) sendIfTouched(key);
+  for (const { key } of template.credentialFields ?? []) {
+    sendIfTouched(key);
+    // What is pasted often brings a blank along, and the service would refuse it.
+    if (payload[key]) payload[key] = payload[key].trim();
+  }
   for (const field of template.configFields ?? []) {
     const value = values[field.key];
     if (isToggleField(field)) sendIfTouched(field.key);

@@ -15,6 +15,7 @@ const template = {
 
 test.each([
   ['an add sends defaults and no empty setting', { hosts: ' ' }, undefined, { region: 'eu', live: 'true' }],
+  ['no blank is sent around a key', { region: ' us ' }, undefined, { region: 'us', live: 'true' }],
   ['an edit overwrites nothing with a default', {}, [], {}],
   ['an edit sends what was touched', { live: 'false' }, ['live', 'region'], { region: 'eu', live: 'false' }],
   [

@@ -1,4 +1,5 @@
 import { isToldByCard } from '#shared/rooms/index.ts';
+import { RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { runNotificationName, visibleText, withoutMarkdown, type WatchedRun } from './watchedRun.ts';
 
@@ -20,6 +21,8 @@ function completionNotification(run: WatchedRun): Omit<Notice, 'kind'> | null {
   // A short answer is its own summary, and is said once.
   return { title, description: description === title ? '' : description };
 }
+
+const isInFuture = (time: unknown): boolean => typeof time === 'string' && Date.parse(time) > Date.now();
 
 /** What to tell the owner of a run that has just stopped being active. */
 export function runNotice(run: WatchedRun): Notice | null {
@@ -48,6 +51,8 @@ export function runNotice(run: WatchedRun): Notice | null {
         description: run.error?.trim() || 'Open the run to see what happened.',
       };
     case 'interrupted':
+      // It is tried again by itself in a moment.
+      if (isInFuture(inputs[RETRY_AT_INPUT_KEY])) return null;
       return {
         kind: 'warning',
         title: `${name} needs your attention`,

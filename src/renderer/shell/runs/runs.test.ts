@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { HELD_BACK_INPUT_KEY, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { createRunWatcher } from './createRunWatcher.ts';
 import { runNotice } from './runNotice.ts';
@@ -63,6 +64,11 @@ test.each<[string, Partial<WatchedRun>, string | null, string?]>([
     'Open the run to see what happened.',
   ],
   ['an interruption', { status: 'interrupted', taskTitle: 'Call Ines' }, 'Call Ines needs your attention'],
+  [
+    'a pause before it tries again by itself',
+    { status: 'interrupted', inputs: { [RETRY_AT_INPUT_KEY]: '2999-01-01T09:00:00.000Z' } },
+    null,
+  ],
   ['a cancellation', { status: 'cancelled' }, null],
   ['the owner’s refusal', { status: 'failed', error: 'Rejected', rejectedByOwner: true }, null],
 ])('a run with %s', (_, change, title, description) => {

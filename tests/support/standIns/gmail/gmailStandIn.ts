@@ -26,6 +26,12 @@ function withoutSharedDrives(answer: object | string | undefined, query: URLSear
   return files ? { ...answer, files: files.filter((file) => !file.driveId) } : answer;
 }
 
+/** Google may answer the first question for events with an empty page, and has them on the next. */
+function inPages(answer: object | string | undefined, query: URLSearchParams) {
+  if (typeof answer !== 'object' || !('items' in answer) || query.has('pageToken')) return answer;
+  return { ...answer, items: [], nextPageToken: 'more' };
+}
+
 interface GmailRequest {
   route: Route | undefined;
   path: string;
@@ -103,7 +109,7 @@ export class GmailStandIn {
       return reply(refusal({ status: 401, message: 'Invalid Credentials' }));
     }
     if (!route) {
-      const answer = withoutSharedDrives(this.others[pathname], query);
+      const answer = inPages(withoutSharedDrives(this.others[pathname], query), query);
       return reply(answer ? { status: 200, answer } : refusal(notFound()));
     }
 

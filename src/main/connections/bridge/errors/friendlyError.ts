@@ -23,7 +23,7 @@ export function friendlyError(error: unknown, context?: ErrorContext): string {
   if (says('ECONNREFUSED')) {
     return 'Connection refused. The MCP server is not responding. Check that the server is running and the URL is correct.';
   }
-  if (says('ECONNRESET', 'socket hang up')) {
+  if (says('ECONNRESET', 'socket hang up', 'Connection closed')) {
     return 'Connection was reset. The MCP server closed the connection unexpectedly.';
   }
   if (says('ENOTFOUND', 'getaddrinfo')) {

@@ -213,13 +213,14 @@ test.each([
   ],
   [['Error starting the server:', '  ENOENT: no such file keys.json', 'See the documentation.'], 'keys.json'],
   [['Loading', 'Please set CALENDAR_KEYS'], 'Please set CALENDAR_KEYS'],
+  [[], 'and did not say why.'],
 ])('a server that stops is explained with its own reason: %j', async (lines, reason) => {
   const program = join(t.folder, 'server.mjs');
   writeFileSync(program, `console.error(${JSON.stringify(lines.join('\n'))}); process.exitCode = 1;`);
   const config = localServer([program]);
   addConnection('c', config);
   const error: unknown = await t.bridge.connect('c', config).catch((failure: unknown) => failure);
-  expect(friendlyError(error, 'connect')).toMatch(/^The server stopped before it was ready: /);
+  expect(friendlyError(error, 'connect')).toMatch(/^The server stopped before it was ready(: | and )/);
   expect(friendlyError(error, 'connect').endsWith(reason)).toBe(true);
   expect(classifyRestoreError(error)).toBe('transient');
 });

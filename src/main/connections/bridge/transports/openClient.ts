@@ -101,10 +101,12 @@ async function openLocal(
   } catch (error) {
     const reason = reasonIn(state.stderrTail.get(connectionId) ?? []);
     const isLate = isTimeout(error);
-    if (attempt.signal.aborted || !reason || !(isLate || /connection closed/i.test(String(error))))
-      throw error;
+    const hasStopped = /connection closed/i.test(String(error));
+    if (attempt.signal.aborted || !(hasStopped || (isLate && reason))) throw error;
     const what = isLate ? 'was not ready in time' : 'stopped before it was ready';
-    throw new ServerWordsError(`The server ${what}: ${reason}`, { cause: error });
+    throw new ServerWordsError(`The server ${what}${reason ? `: ${reason}` : ' and did not say why.'}`, {
+      cause: error,
+    });
   }
 }
 

@@ -9,24 +9,39 @@ import {
 import { googleTool, type Google } from '../google.ts';
 import { fromGoogleEvent } from './googleEvent.ts';
 
-async function listEvents(
-  { calendar }: Google,
-  options: calendar_v3.Params$Resource$Events$List,
-): Promise<CalendarEvent[]> {
-  const [{ data }, account] = await Promise.all([
-    calendar.events.list({
+const AT_MOST_PAGES = 20;
+
+type Search = calendar_v3.Params$Resource$Events$List & { maxResults: number };
+
+/** Google may end a page early, even an empty one, and still have more. */
+async function readEvents({ calendar }: Google, search: Search): Promise<calendar_v3.Schema$Event[]> {
+  const events: calendar_v3.Schema$Event[] = [];
+  let pageToken: string | undefined;
+  for (let page = 0; page < AT_MOST_PAGES; page++) {
+    const { data } = await calendar.events.list({
       calendarId: 'primary',
       singleEvents: true,
       orderBy: 'startTime',
-      ...options,
-    }),
+      ...search,
+      pageToken,
+    });
+    events.push(...(data.items ?? []));
+    pageToken = data.nextPageToken ?? undefined;
+    if (!pageToken || events.length >= search.maxResults) break;
+  }
+  return events.slice(0, search.maxResults);
+}
+
+async function listEvents(google: Google, search: Search): Promise<CalendarEvent[]> {
+  const [events, account] = await Promise.all([
+    readEvents(google, search),
     // The id of the main calendar is the account's address. Links work without it too.
-    calendar.calendars.get({ calendarId: 'primary' }).then(
+    google.calendar.calendars.get({ calendarId: 'primary' }).then(
       (answer) => answer.data.id ?? null,
       () => null,
     ),
   ]);
-  return (data.items ?? []).map((event) => fromGoogleEvent(event, account));
+  return events.map((event) => fromGoogleEvent(event, account));
 }
 
 const agenda = googleTool({

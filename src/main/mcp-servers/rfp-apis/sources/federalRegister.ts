@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { keywordsOf, loose, recordsOf, type RfpSource } from '../source.ts';
+import { recordsOf } from '../../common/recordsOf.ts';
+import { keywordsOf, loose, type RfpSource } from '../source.ts';
 
 const DocumentSchema = z.object({
   document_number: loose.id,

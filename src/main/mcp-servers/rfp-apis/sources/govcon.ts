@@ -1,13 +1,6 @@
 import { z } from 'zod';
-import {
-  keywordsOf,
-  loose,
-  placeOf,
-  recordsOf,
-  SourceError,
-  type Notice,
-  type RfpSource,
-} from '../source.ts';
+import { recordsOf } from '../../common/recordsOf.ts';
+import { keywordsOf, loose, placeOf, SourceError, type Notice, type RfpSource } from '../source.ts';
 
 const NOTICE_TYPES = new Map([
   ['Solicitation', 'rfp'],

@@ -1,6 +1,7 @@
 import { z } from 'zod';
+import { recordsOf } from '../../common/recordsOf.ts';
 import { inParallel } from '../../common/inParallel.ts';
-import { keywordsOf, loose, recordsOf, SourceError, type Notice, type RfpSource } from '../source.ts';
+import { keywordsOf, loose, SourceError, type Notice, type RfpSource } from '../source.ts';
 
 /** A failure comes with the status 200 too. */
 const succeeded = <T extends z.ZodType>(data: T) => z.object({ errorcode: z.literal(0), data });

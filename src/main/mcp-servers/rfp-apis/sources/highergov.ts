@@ -1,13 +1,6 @@
 import { z } from 'zod';
-import {
-  dayAfter,
-  loose,
-  placeOf,
-  recordsOf,
-  type Notice,
-  type RfpSource,
-  type SourceRequest,
-} from '../source.ts';
+import { recordsOf } from '../../common/recordsOf.ts';
+import { dayAfter, loose, placeOf, type Notice, type RfpSource, type SourceRequest } from '../source.ts';
 
 // The service has no search by keyword and counts each record against 10,000 a month. So the newest are read once,
 // kept for further keywords, and searched here.

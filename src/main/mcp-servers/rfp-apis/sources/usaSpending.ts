@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { dayAfter, keywordsOf, loose, recordsOf, type RfpSource } from '../source.ts';
+import { recordsOf } from '../../common/recordsOf.ts';
+import { dayAfter, keywordsOf, loose, type RfpSource } from '../source.ts';
 
 /** The service searches no further back. */
 const EARLIEST_DAY = '2007-10-01';
