@@ -29,6 +29,8 @@ export interface HomeAgenda {
   /** False while no calendar is connected. */
   connected: boolean;
   accountLabel: string | null;
+  /** The names of calendars that can't be read now, so that their meetings are missing here. */
+  missing?: string[];
   today: AgendaEvent[];
   tomorrow: AgendaEvent[];
 }

@@ -1,3 +1,4 @@
+import { eq } from 'drizzle-orm';
 import { expect, it, vi } from 'vitest';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { connections, getDb } from '#main/db/index.ts';
@@ -49,8 +50,11 @@ it('joins all calendars by the time of day, whatever zone each writes and whiche
     if (id === GMAIL_CONNECTION) return call(id, ...rest);
     throw new Error('The calendar is closed');
   });
-  const { accountLabel, today, tomorrow } = await getTodayAgenda('default');
+  const { accountLabel, missing, today, tomorrow } = await getTodayAgenda('default');
   expect(accountLabel).toBe('3 calendars');
+  expect(missing).toEqual([
+    getDb().select().from(connections).where(eq(connections.id, 'broken')).get()?.name,
+  ]);
   expect(titles(today)).toEqual(['Delivery', 'Baking', 'Late shift']);
   expect(titles(tomorrow)).toEqual(['Midnight call']);
   expect(today[0]).toMatchObject({ connectionId: GMAIL_CONNECTION });
@@ -68,6 +72,25 @@ it('asks a connection again that is still starting', async () => {
   vi.spyOn(mcpBridge, 'callTool')
     .mockRejectedValueOnce(new Error(`This connection is ${NOT_YET_CONNECTED}.`))
     .mockResolvedValue([{ type: 'text', text: answer }]);
+  expect(titles((await getTodayAgenda('default')).today)).toEqual(['Tasting']);
+});
+
+it('does not forget the calendar of an account that is signed out', async () => {
+  const signOut = (oauthScopes: string[] | null) =>
+    getDb().update(connections).set({ status: 'needs_reauth', oauthScopes }).run();
+  signOut(['calendar']);
+  expect(await getTodayAgenda('default')).toMatchObject({ connected: true, missing: ['Google Workspace'] });
+  signOut(null);
+  expect(await getTodayAgenda('default')).toMatchObject({ connected: false });
+});
+
+it('shows a meeting once that stands in two calendars', async () => {
+  addCalendar('second');
+  const meeting = { title: 'Tasting', startIso: at(0, 12).toISOString(), endIso: at(0, 13).toISOString() };
+  const twice = [meeting, { ...meeting, startIso: inHawaii(at(0, 12)) }];
+  vi.spyOn(mcpBridge, 'callTool').mockImplementation(async (id) => [
+    { type: 'text', text: JSON.stringify([twice[id === 'second' ? 1 : 0]]) },
+  ]);
   expect(titles((await getTodayAgenda('default')).today)).toEqual(['Tasting']);
 });
 

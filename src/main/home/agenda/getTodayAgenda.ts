@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { eq } from 'drizzle-orm';
+import { and, eq, isNotNull, or } from 'drizzle-orm';
 import { getIntegrationId, mcpBridge, NOT_YET_CONNECTED } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
@@ -20,8 +20,13 @@ const STARTUP_RETRY_DELAYS_MS = [1000, 3000, 6000];
  */
 export async function getTodayAgenda(workspaceId: string): Promise<HomeAgenda> {
   if (process.env.TAVRIN_HOME_DEMO === '1') return demoHomeAgenda();
-  const calendars = calendarConnections();
+  const known = calendarConnections();
+  const calendars = known.filter(({ status }) => status === 'connected');
+  const signedOut = known.filter(({ status }) => status !== 'connected').map(({ name }) => name);
   const [first, second] = calendars;
+  if (!first && signedOut.length > 0) {
+    return { connected: true, accountLabel: null, missing: signedOut, today: [], tomorrow: [] };
+  }
   if (!first) {
     log.debug({ workspaceId }, 'No calendar-capable connection — rail stays hidden');
     return { connected: false, accountLabel: null, today: [], tomorrow: [] };
@@ -50,31 +55,49 @@ export async function getTodayAgenda(workspaceId: string): Promise<HomeAgenda> {
       'Your calendar could not be read. Try again in a moment.',
     );
   }
+  const missing = [
+    ...signedOut,
+    ...calendars.flatMap(({ name }, index) => (answers[index] === null ? [name] : [])),
+  ];
   const startOf = ({ startIso }: AgendaEvent) => Date.parse(startIso);
   // By the instant: calendars write their times in different zones.
-  const events = answers
-    .flatMap((found) => found ?? [])
-    .toSorted((one, other) => startOf(one) - startOf(other));
+  const events = withoutRepeats(answers.flatMap((found) => found ?? [])).toSorted(
+    (one, other) => startOf(one) - startOf(other),
+  );
   const isToday = (event: AgendaEvent) => startOf(event) < tomorrowStart.getTime();
   const today = events.filter(isToday);
   const tomorrow = events.filter((event) => !isToday(event));
   const accountLabel = second ? `${calendars.length} calendars` : first.name;
   log.info({ workspaceId, today: today.length, tomorrow: tomorrow.length }, "Today's agenda fetched");
-  return { connected: true, accountLabel, today, tomorrow };
+  return { connected: true, accountLabel, ...(missing.length > 0 && { missing }), today, tomorrow };
 }
 
-/** Of all workspaces: the owner has one day. */
+/** A meeting to which several of the owner's addresses were invited stands in each of their calendars. */
+function withoutRepeats(events: AgendaEvent[]): AgendaEvent[] {
+  const keyOf = ({ title, startIso, endIso }: AgendaEvent) =>
+    JSON.stringify([title, Date.parse(startIso), Date.parse(endIso)]);
+  const firsts = new Map(events.toReversed().map((event) => [keyOf(event), event]));
+  return events.filter((event) => firsts.get(keyOf(event))?.connectionId === event.connectionId);
+}
+
+/** Of all workspaces: the owner has one day. One that was signed in before counts until it is removed. */
 const calendarConnections = () =>
   getDb()
     .select({
       id: connections.id,
       name: connections.name,
+      status: connections.status,
       config: connections.config,
       revoked: connections.revoked,
       disabledTools: connections.disabledTools,
     })
     .from(connections)
-    .where(eq(connections.status, 'connected'))
+    .where(
+      or(
+        eq(connections.status, 'connected'),
+        and(eq(connections.status, 'needs_reauth'), isNotNull(connections.oauthScopes)),
+      ),
+    )
     .all()
     .filter(
       ({ config, revoked }) => !revoked && CALENDAR_INTEGRATION_IDS.has(getIntegrationId(config) ?? ''),

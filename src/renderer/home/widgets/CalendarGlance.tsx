@@ -1,5 +1,6 @@
 import { Calendar } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
+import { Link } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
@@ -66,11 +67,12 @@ export function CalendarGlance() {
 
 function CalendarBadge({ data }: { data: HomeAgenda }) {
   const glance = agendaGlance(data, useMinute());
-  if (!glance) return null;
-  return glance.happeningNow ? (
-    <Pill tone="running">{glance.label}</Pill>
-  ) : (
-    <b className="font-medium text-ink">{glance.label}</b>
+  return (
+    <>
+      {glance?.happeningNow && <Pill tone="running">{glance.label}</Pill>}
+      {glance?.happeningNow === false && <b className="font-medium text-ink">{glance.label}</b>}
+      {data.missing && <Pill tone="needs">Incomplete</Pill>}
+    </>
   );
 }
 
@@ -97,9 +99,16 @@ function Agenda({ agenda }: { agenda: HomeAgenda }) {
   return (
     <>
       <PanelHeader title="Today" summary={agenda.accountLabel} />
-      {today.length > 0 ? (
-        listOf(today)
-      ) : (
+      {agenda.missing && (
+        <p role="note" className="mb-2 rounded-2 bg-needs-tint p-3 text-ui text-needs-ink">
+          {agenda.missing.join(' and ')} can’t be read now, so appointments are missing here.{' '}
+          <Link to="/settings?section=connections" className="underline">
+            Check the connection
+          </Link>
+        </p>
+      )}
+      {today.length > 0 && listOf(today)}
+      {today.length === 0 && !agenda.missing && (
         <p className="text-ui text-ink-2">
           {agenda.today.length > 0 ? 'Nothing more today.' : 'No appointments today.'}
         </p>

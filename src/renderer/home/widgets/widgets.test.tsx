@@ -69,3 +69,19 @@ it('connects a calendar with the connection that an earlier try has left', async
   await vi.waitFor(() => expect(asked('home.todayAgenda').length).toBeGreaterThan(agendas));
   expect(asked('connections.create')).toEqual([]);
 });
+
+it('says whose appointments are missing, and never that the day is free', async () => {
+  const agenda = {
+    connected: true,
+    accountLabel: null,
+    missing: ['Google Workspace'],
+    today: [],
+    tomorrow: [],
+  };
+  const { screen } = await renderInWindow(<CalendarGlance />, {
+    answers: { 'home.todayAgenda': () => agenda },
+  });
+  await screen.getByRole('button', { name: 'Calendar Incomplete' }).click();
+  await expect.element(screen.getByRole('note')).toMatchTextContent('Google Workspace can’t be read now');
+  expect(screen.getByText('No appointments today.').query()).toBeNull();
+});
