@@ -240,6 +240,25 @@ test.each<[name: string, lines: (string | number | null)[][], rows: unknown[], i
   }
 });
 
+test('rows that a filter hides are marked, and the total of the others is no record', async () => {
+  const sheet = utils.aoa_to_sheet([
+    ['Item', 'Day', 'Amount'],
+    ['Oak', 'Monday', 200],
+    ['Ash', 'Monday', 300],
+    ['Elm', 'Friday', 50],
+    ['Total', null, 250],
+  ]);
+  sheet['!rows'] = [{}, {}, { hidden: true }];
+  const path = giveFile('filtered.xlsx', write(utils.book_new(sheet, 'Orders'), { type: 'buffer' }));
+  const { sample, warnings } = await importFile({ kind: 'xlsx', path });
+  expect(sample).toEqual([
+    { Item: 'Oak', Day: 'Monday', Amount: 200, 'Hidden row': false },
+    { Item: 'Ash', Day: 'Monday', Amount: 300, 'Hidden row': true },
+    { Item: 'Elm', Day: 'Friday', Amount: 50, 'Hidden row': false },
+  ]);
+  expect(warnings).toEqual([expect.stringContaining('Hidden row')]);
+});
+
 test('columns of one name all arrive', async () => {
   const sheet = utils.aoa_to_sheet([
     ['Phone', 'phone', 'Phone', 'Phone_1'],

@@ -15,6 +15,7 @@ import {
   type ImportMode,
   type ImportSource,
 } from '#shared/schemas/dataset.ts';
+import { HIDDEN_ROW_TITLE } from '#shared/spreadsheets/renderings.ts';
 import { assertPlainType } from './columnTypes.ts';
 import type { DatasetContext } from './datasetContext.ts';
 import {
@@ -60,7 +61,7 @@ export const TableDescriptionSchema = z.object({
  * Raise it whenever a file's rows come out otherwise than before. What was read earlier is then read again where its file
  * is known, and looked through where it is not.
  */
-export const READING = 1;
+export const READING = 2;
 
 /** The last import that was asked for under each name of a workspace. */
 const lastImports = new Map<string, Promise<unknown>>();
@@ -128,7 +129,10 @@ async function importNow(context: DatasetContext, input: ImportInput): Promise<I
 }
 
 function assertKeepsColumns({ name, schema: before }: DatasetMetadata, schema: ColumnDef[]): void {
-  const names = new Set(schema.map((column) => column.name.toLowerCase()));
+  // A filter comes and goes.
+  const names = new Set(
+    [...schema.map(({ name }) => name), HIDDEN_ROW_TITLE].map((name) => name.toLowerCase()),
+  );
   const lost = before.map((column) => column.name).filter((column) => !names.has(column.toLowerCase()));
   if (lost.length === 0) return;
   throw new Error(

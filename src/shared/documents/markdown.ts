@@ -1,4 +1,5 @@
 import { inlineContentToMarkdown } from './inlineMarkdown.ts';
+import { listNumbers } from './listNumbers.ts';
 import { headingLevel } from './plainText.ts';
 import { type Block, type BlockDocument, DocumentSchema, type TableContent } from './schema.ts';
 import { rehydrateShortcodes, tokenizeShortcodes } from './shortcodes.ts';
@@ -22,12 +23,13 @@ export function tableContentToMarkdown(table: TableContent): string {
   return renderTable(table, inlineContentToMarkdown);
 }
 
-/** Markdown for reading and export. Block ids, numbering and sourced claims are lost. */
+/** Markdown for reading and export. Block ids and sourced claims are lost. */
 export function documentToMarkdownLossy(doc: BlockDocument): string {
   const lines: string[] = [];
   const walk = (blocks: Block[], listDepth: number) => {
-    for (const block of blocks) {
-      const markdown = blockToMarkdown(block, '  '.repeat(listDepth));
+    const numbers = listNumbers(blocks);
+    for (const [index, block] of blocks.entries()) {
+      const markdown = blockToMarkdown(block, '  '.repeat(listDepth), numbers[index]);
       if (markdown !== null) lines.push(markdown);
       walk(block.children, LIST_KINDS.has(block.type) ? listDepth + 1 : listDepth);
     }
@@ -37,7 +39,7 @@ export function documentToMarkdownLossy(doc: BlockDocument): string {
 }
 
 /** Null when the block leaves no line at all. */
-function blockToMarkdown(block: Block, indent: string): string | null {
+function blockToMarkdown(block: Block, indent: string, number?: number): string | null {
   const { type, props, content } = block;
   const inline = Array.isArray(content) ? inlineContentToMarkdown(content) : '';
   const prop = (name: string) => (typeof props[name] === 'string' ? props[name] : '');
@@ -45,14 +47,15 @@ function blockToMarkdown(block: Block, indent: string): string | null {
     case 'heading':
       return `${'#'.repeat(Math.min(6, Math.max(1, headingLevel(block))))} ${inline}`;
     case 'paragraph':
-      return inline;
+      // A number that was typed is no list, which would count for itself.
+      return inline.replace(/^(\d+)(?=[.)]\s)/, '$1\\');
     case 'quote':
       return `> ${inline}`;
     case 'bulletListItem':
     case 'toggleListItem':
       return `${indent}- ${inline}`;
     case 'numberedListItem':
-      return `${indent}1. ${inline}`;
+      return `${indent}${number}. ${inline}`;
     case 'checkListItem':
       return `${indent}- [${props.checked === true ? 'x' : ' '}] ${inline}`;
     case 'codeBlock':
@@ -88,19 +91,23 @@ const isListItem = (block: Block | undefined) => block?.type.endsWith('ListItem'
  * a divider would make a heading of the line above it, and a list inside a numbered one would not be inside.
  */
 export function separatedMarkdown(document: BlockDocument): string {
-  const write = (blocks: Block[], indent: string): string =>
-    blocks
+  const write = (blocks: Block[], indent: string): string => {
+    const numbers = listNumbers(blocks);
+    return blocks
       .map((block, index) => {
-        const own = documentToMarkdownLossy({ ...document, blocks: [{ ...block, children: [] }] });
+        const start = numbers[index];
+        const alone = { ...block, props: { ...block.props, start }, children: [] };
+        const own = documentToMarkdownLossy({ ...document, blocks: [alone] });
         const before = blocks[index - 1];
         const staysClose = isListItem(block) && (before ? isListItem(before) : indent !== '');
         return (
           (staysClose ? '\n' : '\n\n') +
           own.replace(/^/gm, indent) +
-          write(block.children, isListItem(block) ? `${indent}   ` : indent)
+          write(block.children, isListItem(block) ? indent + ' '.repeat(`${start ?? 1}. `.length) : indent)
         );
       })
       .join('');
+  };
   return write(document.blocks, '');
 }
 

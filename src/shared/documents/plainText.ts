@@ -1,3 +1,4 @@
+import { listNumbers } from './listNumbers.ts';
 import type { Block, BlockDocument, InlineItem } from './schema.ts';
 import { renderTable } from './table.ts';
 
@@ -48,8 +49,11 @@ export function documentToPlainText(doc: BlockDocument): string {
 export function documentToAddressableOutline(doc: BlockDocument): string {
   const lines: string[] = [];
   const walk = (blocks: Block[], depth: number) => {
-    for (const block of blocks) {
-      const level = block.type === 'heading' ? ` level=${headingLevel(block)}` : '';
+    const numbers = listNumbers(blocks);
+    for (const [index, block] of blocks.entries()) {
+      const number = numbers[index];
+      const level =
+        block.type === 'heading' ? ` level=${headingLevel(block)}` : number ? ` number=${number}` : '';
       const text = blockSelfText(block).replaceAll(/\s+/g, (space) => (/[\n\r]/.test(space) ? ' ⏎ ' : space));
       lines.push(`${'  '.repeat(depth)}[${block.id}] ${block.type}${level}: ${text}`);
       walk(block.children, depth + 1);

@@ -29,14 +29,17 @@ export const cssText = (style: SlideStyle): string =>
 
 const px = (length: number | undefined) => (length ? `${length}px` : undefined);
 
+/** An imported deck names one font, which this machine may lack: a browser would then take one with serifs. */
+const withFallback = (fonts: string) => (fonts.includes(',') ? fonts : `${fonts}, sans-serif`);
+
 export const themeVariables = ({ palette, fontHeading, fontBody }: SlideTheme): SlideStyle => ({
   '--tavrin-primary': palette.primary,
   '--tavrin-secondary': palette.secondary,
   '--tavrin-bg': palette.background,
   '--tavrin-text': palette.text,
   '--tavrin-accent': palette.accent,
-  '--tavrin-font-heading': fontHeading,
-  '--tavrin-font-body': fontBody,
+  '--tavrin-font-heading': withFallback(fontHeading),
+  '--tavrin-font-body': withFallback(fontBody),
 });
 
 export const slideStyle = (
@@ -81,6 +84,7 @@ export function elementStyle(element: SlideElement): SlideStyle {
     transform: Boolean(rotation) && `rotate(${rotation}deg)`,
     ...paint(element),
     padding: px(style.padding),
+    '--tavrin-anchor': style.anchor && { middle: 'center', bottom: 'flex-end' }[style.anchor],
     borderRadius: content.kind === 'shape' && content.shape === 'ellipse' && '50%',
   });
 }
@@ -110,7 +114,7 @@ export const runStyle = (run: SlideRun): SlideStyle =>
     fontStyle: run.italic && 'italic',
     textDecoration: run.underline && 'underline',
     fontSize: px(run.fontSize),
-    fontFamily: run.fontFamily,
+    fontFamily: run.fontFamily && withFallback(run.fontFamily),
     color: run.color,
   });
 
@@ -129,7 +133,7 @@ export const fitScale = (size: Size, space: Size, mode: 'contain' | 'cover' = 'c
 export const baseSlideCss = (): string => `
 .tavrin-slide { position: relative; overflow: hidden; box-sizing: border-box; font-family: var(--tavrin-font-body); font-size: ${DEFAULT_FONT_SIZE}px; color: var(--tavrin-text); }
 .tavrin-element { position: absolute; box-sizing: border-box; }
-.tavrin-textbox { width: 100%; height: 100%; display: flex; flex-direction: column; justify-content: flex-start; overflow: hidden; }
+.tavrin-textbox { width: 100%; height: 100%; display: flex; flex-direction: column; justify-content: var(--tavrin-anchor, flex-start); }
 .tavrin-textbox.tavrin-role-title { font-family: var(--tavrin-font-heading); color: var(--tavrin-primary); }
 .tavrin-textbox.tavrin-role-subtitle { font-family: var(--tavrin-font-body); opacity: 0.85; }
 .tavrin-p { flex: none; min-height: 1.3em; margin: 0 0 0.25em 0; line-height: 1.3; white-space: pre-wrap; overflow-wrap: break-word; }

@@ -64,6 +64,8 @@ const ElementSchema = z.object({
     stroke: z.string().optional(),
     strokeWidth: z.number().optional(),
     padding: z.number().optional(),
+    /** Where a text stands in its box; at the top unless it says so. */
+    anchor: z.enum(['middle', 'bottom']).optional(),
   }),
   content: z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('text'), paragraphs: z.array(ParagraphSchema) }),

@@ -27,6 +27,9 @@ export interface SourcedClaimCell {
 
 export type Cell = PlainCell | FormulaCell | SourcedClaimCell;
 
+/** Stands in a row that its workbook hides, beside the cells. No column is called so. */
+export const HIDDEN_ROW = '#hidden';
+
 /** The cells of a row by their columns' `field`. */
 export type SheetRow = Record<string, Cell | undefined>;
 
@@ -38,6 +41,8 @@ export interface SheetColumn {
   type?: 'text' | 'number' | 'date' | 'currency' | 'percent' | 'boolean' | 'select' | 'status' | 'person';
   options?: string[];
   description?: string;
+  /** Its workbook hides it. */
+  isHidden?: true;
 }
 
 export interface Sheet {
@@ -45,6 +50,8 @@ export interface Sheet {
   columns: SheetColumn[];
   /** The first is row 1 of a reference: the header line is not a row. */
   rows: SheetRow[];
+  /** Its workbook hides it. */
+  isHidden?: true;
 }
 
 export interface SpreadsheetContent {
@@ -111,10 +118,11 @@ export const serializeSpreadsheetContent = (content: SpreadsheetContent): string
 export function sheetsOf(content: SpreadsheetContent): Sheet[] {
   const records = (list: unknown) =>
     Array.isArray(list) ? list.map((entry: unknown) => (isRecord(entry) ? entry : {})) : [];
-  return records(content.sheets).map(({ name, columns, rows }) => ({
+  return records(content.sheets).map(({ name, columns, rows, isHidden }) => ({
     name: typeof name === 'string' ? name : '',
     columns: records(columns) as unknown as SheetColumn[],
     rows: records(rows) as SheetRow[],
+    ...(isHidden === true && { isHidden }),
   }));
 }
 

@@ -10,6 +10,7 @@ export {
   DEFAULT_ROW_COUNT,
   type FormulaCell,
   getCellDisplayValue,
+  HIDDEN_ROW,
   isFormulaCell,
   isSourcedClaimCell,
   parseSpreadsheetContent,

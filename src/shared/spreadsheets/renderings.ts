@@ -3,6 +3,7 @@ import { isRecord } from '../isRecord.ts';
 import {
   cellOf,
   getCellDisplayValue,
+  HIDDEN_ROW,
   type Sheet,
   sheetsOf,
   type SpreadsheetContent,
@@ -14,7 +15,7 @@ const DEFAULT_MAX_ROWS = 20;
 export function spreadsheetToPlaintext(content: SpreadsheetContent): string {
   return sheetsOf(content)
     .flatMap((sheet) => [
-      `Sheet: ${sheet.name}`,
+      `Sheet: ${titleOf(sheet)}`,
       ...(sheet.columns.length > 0 ? [headers(sheet).join('\t')] : []),
       ...filledRows(sheet).map((cells) => cells.join('\t')),
       '',
@@ -30,13 +31,13 @@ export function spreadsheetToMarkdownTable(content: SpreadsheetContent, maxRows 
     `| ${cells.map((text) => text.replaceAll(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')).join(' | ')} |`;
   return sheets
     .flatMap((sheet) => {
-      const heading = sheets.length > 1 ? [`### ${sheet.name}`] : [];
+      const heading = sheets.length > 1 ? [`### ${titleOf(sheet)}`] : [];
       if (sheet.columns.length === 0) return [...heading, '(empty sheet)'];
       const rows = filledRows(sheet);
       return [
         ...heading,
         line(headers(sheet)),
-        line(sheet.columns.map(() => '---')),
+        line(headers(sheet).map(() => '---')),
         ...rows.slice(0, maxRows).map(line),
         ...(rows.length > maxRows ? [`... (${rows.length - maxRows} more rows)`] : []),
         '',
@@ -48,17 +49,31 @@ export function spreadsheetToMarkdownTable(content: SpreadsheetContent, maxRows 
 
 /** Each sheet as the texts that its cells show, the headers first. */
 export const spreadsheetToTextSheets = (content: SpreadsheetContent): { name: string; rows: string[][] }[] =>
-  sheetsOf(content).map((sheet) => ({ name: sheet.name, rows: [headers(sheet), ...filledRows(sheet)] }));
+  sheetsOf(content).map((sheet) => ({ name: titleOf(sheet), rows: [headers(sheet), ...filledRows(sheet)] }));
 
-const headers = ({ columns }: Sheet): string[] => columns.map(({ headerName }) => headerName);
+const titleOf = ({ name, isHidden }: Sheet): string => (isHidden ? `${name} (hidden sheet)` : name);
 
-function filledRows({ columns, rows }: Sheet): string[][] {
-  return rows
-    .map((row) =>
-      columns.map((column) => {
-        const value = getCellDisplayValue(cellOf(row, column)) ?? '';
-        return isRecord(value) ? JSON.stringify(value) : withoutMidnight(String(value));
-      }),
-    )
-    .filter((cells) => cells.some((text) => text !== ''));
+/** Names a column that says which rows the workbook hides, where it hides any. */
+export const HIDDEN_ROW_TITLE = 'Hidden row';
+
+const hidesRows = ({ rows }: Sheet): boolean => rows.some((row) => row[HIDDEN_ROW] === true);
+
+const headers = (sheet: Sheet): string[] => [
+  ...sheet.columns.map(({ headerName, isHidden }) =>
+    isHidden ? `${headerName} (hidden column)` : headerName,
+  ),
+  ...(hidesRows(sheet) ? [HIDDEN_ROW_TITLE] : []),
+];
+
+function filledRows(sheet: Sheet): string[][] {
+  const { columns, rows } = sheet;
+  const marks = hidesRows(sheet);
+  return rows.flatMap((row) => {
+    const cells = columns.map((column) => {
+      const value = getCellDisplayValue(cellOf(row, column)) ?? '';
+      return isRecord(value) ? JSON.stringify(value) : withoutMidnight(String(value));
+    });
+    if (cells.every((text) => text === '')) return [];
+    return [marks ? [...cells, row[HIDDEN_ROW] === true ? 'yes' : ''] : cells];
+  });
 }

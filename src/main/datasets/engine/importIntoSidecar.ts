@@ -3,6 +3,7 @@ import type { DuckDBConnection } from '@duckdb/node-api';
 import type { ColumnDef, DatasetRow, ImportMode, ImportSource } from '#shared/schemas/dataset.ts';
 import { headerIndex } from '#shared/documents/headerIndex.ts';
 import { isMonthFirst } from '#shared/isMonthFirst.ts';
+import { HIDDEN_ROW_TITLE } from '#shared/spreadsheets/renderings.ts';
 import { isIntegerType, isNumericType } from '../columnTypes.ts';
 import { quoteIdent, quoteLiteral } from '../sql/sqlText.ts';
 import { readColumnDefs } from './buildDatasetProfile.ts';
@@ -25,6 +26,7 @@ const INT64_RANGE = 2 ** 63;
 
 const BROKEN_CSV =
   'This CSV file is cut off, or its lines differ in their number of columns: export it again and use the new copy.';
+const HIDDEN_ROWS = `The workbook hides the rows whose "${HIDDEN_ROW_TITLE}" is true, and its own totals may leave them out. Say so when a figure rests on them.`;
 const BROKEN_JSON =
   'This JSON file is cut off, damaged or not in the format that was named: export it again and use the new copy.';
 
@@ -36,20 +38,31 @@ export async function importIntoSidecar(
   schema: ColumnDef[],
 ): Promise<string[]> {
   if (source.kind === 'inline' || source.kind === 'xlsx') {
-    const { rows, warnings } = source.kind === 'inline' ? { ...source, warnings: [] } : recordsOf(source);
+    const { rows, warnings } =
+      source.kind === 'inline' ? { ...source, warnings: [] } : recordsOf(source, mode);
     await importInlineRows(connection, rows, mode, schema);
     return warnings;
   }
   return importFile(connection, await withoutPreamble(connection, source), mode, schema);
 }
 
-function recordsOf({ rowsJson }: { rowsJson: string }): { rows: DatasetRow[]; warnings: string[] } {
+function recordsOf(
+  { rowsJson }: { rowsJson: string },
+  mode: ImportMode,
+): { rows: DatasetRow[]; warnings: string[] } {
   const sheet = JSON.parse(rowsJson) as DatasetRow[];
-  const names = Object.keys(sheet[0] ?? {});
-  const { rows, warnings } = plainRows(sheet.map(Object.values));
+  const names = Object.keys(sheet[0] ?? {}).filter((name) => name !== HIDDEN_ROW_TITLE);
+  const table = sheet.map((row) => names.map((name) => row[name]));
+  const hidden = new Set<readonly unknown[]>(table.filter((_, at) => sheet[at]?.[HIDDEN_ROW_TITLE] === true));
+  const { rows, warnings } = plainRows(table, hidden);
+  // A longer list keeps the columns that it has.
+  const marks = hidden.size > 0 && mode !== 'append';
   return {
-    rows: rows.map((row) => Object.fromEntries(names.map((name, at) => [name, row[at]])) as DatasetRow),
-    warnings,
+    rows: rows.map((row) => ({
+      ...(Object.fromEntries(names.map((name, at) => [name, row[at]])) as DatasetRow),
+      ...(marks && { [HIDDEN_ROW_TITLE]: hidden.has(row) }),
+    })),
+    warnings: marks ? [...warnings, HIDDEN_ROWS] : warnings,
   };
 }
 

@@ -36,9 +36,14 @@ function centsIn(cell: unknown): number | undefined {
   return /[-(]/.test(text) ? -size : size;
 }
 
-export function plainRows(table: readonly Row[]): PlainRows {
+/** A total may be that of the rows which are seen: `hidden` holds the others. */
+export function plainRows(table: readonly Row[], hidden: ReadonlySet<Row> = new Set()): PlainRows {
   const rows = table.filter((row) => row.some(isFilled));
-  return withoutGroups(rows) ?? withoutTotal(rows);
+  const found = withoutGroups(rows) ?? withoutTotal(rows);
+  if (hidden.size === 0 || found.rows.length < rows.length) return found;
+  const { rows: seen, warnings } = withoutTotal(rows.filter((row) => !hidden.has(row)));
+  const kept = new Set([...seen, ...hidden]);
+  return { rows: rows.filter((row) => kept.has(row)), warnings };
 }
 
 /** About a stored table, whose rows nobody takes away. */

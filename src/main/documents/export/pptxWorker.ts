@@ -85,8 +85,8 @@ function addElement(slide: WrittenSlide, element: SlideElement, theme: SlideThem
   if (content.kind === 'shape') {
     slide.addShape(PRESETS[content.shape], { ...box, ...paint });
   } else if (content.kind === 'text') {
+    if (content.paragraphs.every(({ runs }) => runs.length === 0)) return;
     const texts = content.paragraphs.flatMap(paragraphToPptxTexts);
-    if (texts.length === 0) return;
     // PowerPoint's own default is black, also on a dark slide.
     const defaults = textDefaults(element, theme);
     const color = toColor(defaults.color);
@@ -96,7 +96,9 @@ function addElement(slide: WrittenSlide, element: SlideElement, theme: SlideThem
       ...(color && { color }),
       fontFace: firstFontFace(defaults.fontFamily),
       fontSize: DEFAULT_FONT_SIZE,
-      valign: 'top',
+      valign: style.anchor ?? 'top',
+      // Another machine's fonts may need more room.
+      fit: 'shrink',
       margin: style.padding ?? 0,
     });
   } else if (/^data:image\/[\w+.-]+;base64,/.test(content.src)) {
@@ -130,7 +132,8 @@ function paragraphToPptxTexts({ runs, align, bullet, level }: SlideParagraph): T
     ...(bullet === 'number' && { bullet: { type: 'number', indent: size * 1.5 } as const }),
     ...(level && { indentLevel: level }),
   };
-  const texts = runs.flatMap(runToPptxText);
+  // An empty line makes room between two others.
+  const texts = (runs.length > 0 ? runs : [{ text: '' }]).flatMap(runToPptxText);
   for (const [index, { options }] of texts.entries()) {
     // The writer ends a paragraph after a run with `breakLine`, and wherever the alignment changes.
     Object.assign(

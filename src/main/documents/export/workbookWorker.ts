@@ -8,6 +8,7 @@ import {
   columnLetter,
   DEFAULT_COL_WIDTH,
   getCellDisplayValue,
+  HIDDEN_ROW,
   isFormulaCell,
   type SheetColumn,
   sheetsOf,
@@ -102,6 +103,12 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
   const data = hasHeader ? [header, ...filled] : filled;
   const widths = columns.map(({ width }) => Number(width) || DEFAULT_COL_WIDTH);
   const orientation = widths.reduce((sum, width) => sum + width, 0) > PAGE_PX ? 'landscape' : 'portrait';
+  const hidden = new Set([
+    ...columns.flatMap(({ isHidden }, at) => (isHidden ? [`<col min="${at + 1}"`] : [])),
+    ...sheet.rows.flatMap((row, at) =>
+      row[HIDDEN_ROW] === true ? [`<row r="${at + (hasHeader ? 2 : 1)}"`] : [],
+    ),
+  ]);
   const filter = `<autoFilter ref="A1:${columnLetter(Math.max(0, columns.length - 1))}${data.length}"/>`;
 
   return {
@@ -112,12 +119,13 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
       ...(hasHeader && { stickyRowsCount: 1 }),
     },
     /**
-     * The writer knows no filters, no pages as wide as the table, and no results of formulas, without which a preview
+     * The writer knows no filters, nothing hidden, no pages as wide as the table, and no results of formulas, without which a preview
      * shows empty cells.
      */
     finish: (xml: string) =>
       xml
         .replace(/<worksheet[^>]*>/, '$&<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>')
+        .replaceAll(/<(?:col min|row r)="\d+"/g, (tag) => (hidden.has(tag) ? `${tag} hidden="1"` : tag))
         .replace('</sheetData>', hasHeader ? `$&${filter}` : '$&')
         .replace('</worksheet>', `<pageSetup orientation="${orientation}" fitToHeight="0"/>$&`)
         .replaceAll(
@@ -134,6 +142,17 @@ function layOut(sheet: PlacedSheet, sheets: PlacedSheet[]) {
   };
 }
 
+/** One sheet at least must be seen, and it must be the open one. */
+function hideSheets(xml: string): string {
+  const open = sheets.findIndex(({ isHidden }) => !isHidden);
+  if (open < 0) return xml;
+  return xml
+    .replace('<workbookView', `$& firstSheet="${open}" activeTab="${open}"`)
+    .replaceAll(/<sheet [^>]*sheetId="(\d+)"/g, (tag, id) =>
+      sheets[Number(id) - 1]?.isHidden ? `${tag} state="hidden"` : tag,
+    );
+}
+
 const sheets = placeSheets(sheetsOf(workerData as SpreadsheetContent));
 const laidOut = sheets.map((sheet) => layOut(sheet, sheets));
 const bytes = await writeXlsxFile(
@@ -145,6 +164,7 @@ const bytes = await writeXlsxFile(
       {
         files: {
           transform: {
+            'xl/workbook.xml': { transform: hideSheets },
             'xl/worksheets/sheet{id}.xml': {
               transform: (xml, _, { sheetIndex }) => laidOut[sheetIndex]?.finish(xml) ?? xml,
             },

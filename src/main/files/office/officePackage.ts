@@ -77,10 +77,15 @@ function repaired(name: string, part: Uint8Array): Uint8Array {
 }
 
 /** For a library that unpacks by itself: an uncompressed archive of the XML that has passed the checks. */
-export function checkedArchive(bytes: Buffer, isAlsoWanted?: (name: string) => boolean): Buffer {
+export function checkedArchive(
+  bytes: Buffer,
+  isAlsoWanted?: (name: string) => boolean,
+  /** Adds what the library does not work out. */
+  complete = (parts: OfficePackage) => parts,
+): Buffer {
   const parts = openPackage(bytes, (name) => isXmlPart(name) || isAlsoWanted?.(name) === true);
-  const sound = Array.from(parts, ([name, part]) => [name, repaired(name, part)] as const);
-  const archive = zipSync(Object.fromEntries(sound), { level: 0 });
+  const sound = new Map(Array.from(parts, ([name, part]) => [name, repaired(name, part)]));
+  const archive = zipSync(Object.fromEntries(complete(sound)), { level: 0 });
   return Buffer.from(archive.buffer, archive.byteOffset, archive.byteLength);
 }
 

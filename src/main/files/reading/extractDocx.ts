@@ -2,15 +2,18 @@ import mammoth from 'mammoth';
 import { asTableCell, createMarkdownConverter } from '#shared/documents/htmlToMarkdown.ts';
 import type { Extraction } from '../formats.ts';
 import { checkedArchive } from '../office/officePackage.ts';
+import { settleLists } from '../word/settleLists.ts';
+import { withListNumbers } from '../word/withListNumbers.ts';
 
 /** The most that Word lets a table have. */
 const MAX_COLUMNS = 63;
 
 export async function extractDocx(bytes: Buffer): Promise<Extraction> {
-  const input = { buffer: checkedArchive(bytes) };
+  const input = { buffer: checkedArchive(bytes, undefined, withListNumbers) };
   const html = await mammoth.convertToHtml(input, {
     convertImage: mammoth.images.imgElement(() => Promise.resolve({ src: '' })),
     includeEmbeddedStyleMap: false,
+    transformDocument: settleLists,
   });
   const raw = await mammoth.extractRawText(input);
   return { content: toMarkdown(html.value), indexText: raw.value };
@@ -21,6 +24,15 @@ function toMarkdown(html: string): string {
   const converter = createMarkdownConverter()
     .remove(['script', 'style'])
     .addRule('struck', { filter: ['s', 'del'], replacement: (content) => `~~${content}~~` })
+    .addRule('numbered', {
+      filter: ({ nodeName, parentNode }) => nodeName === 'LI' && parentNode?.nodeName === 'OL',
+      // Its text begins with the number that Word shows.
+      replacement: (content, item) =>
+        `${item.previousSibling ? '\n' : ''}${content
+          .trim()
+          .replace(/^(\d+)\\?\./, '$1.')
+          .replaceAll(/\n(?!\n|$)/g, '\n    ')}`,
+    })
     .addRule('cell', {
       filter: ['td', 'th'],
       replacement(content, cell) {

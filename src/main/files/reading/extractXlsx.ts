@@ -1,9 +1,11 @@
 import { type CellObject, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { headerIndex } from '#shared/documents/headerIndex.ts';
 import {
   columnLetter,
   DEFAULT_COL_WIDTH,
   type FormulaCell,
   getCellDisplayValue,
+  HIDDEN_ROW,
   type PlainCell,
   serializeSpreadsheetContent,
   type Sheet,
@@ -20,6 +22,7 @@ import type { Extraction } from '../formats.ts';
 import { MAX_WORKBOOK_CELLS } from '../limits.ts';
 import { checkedArchive } from '../office/officePackage.ts';
 import { Refusal } from '../refusals.ts';
+import { type HiddenParts, hiddenParts } from './hiddenParts.ts';
 import { showsDollars, showsPercentage, workbookLosses } from './workbookLosses.ts';
 import {
   isFilled,
@@ -41,6 +44,7 @@ interface Reading {
   dayZero: number;
   cellsLeft: number;
   layout: WorkbookLayout;
+  hidden: ReadonlyMap<string, HiddenParts>;
   /** The sheets whose first row became their header line. */
   withHeader: ReadonlySet<string>;
   /** The formulas whose results the workbook shows as dates. */
@@ -75,14 +79,15 @@ function openWorkbook(bytes: Buffer): WorkBook {
 }
 
 /**
- * A workbook as spreadsheet content. The first row of each sheet becomes its column headers, unless it is empty or
- * calculates: a header is a fixed text.
+ * A workbook as spreadsheet content. The first row of each sheet becomes its column headers, unless it is empty, a title
+ * above the table, or calculates: a header is a fixed text.
  */
 function readWorkbook(bytes: Buffer, workbook: WorkBook, isForReading = false): SpreadsheetContent {
   const reading: Reading = {
     dayZero: dayZeroOf(workbook),
     cellsLeft: MAX_WORKBOOK_CELLS,
     layout: { sheetNames: workbook.SheetNames, tables: readTables(bytes, workbook.Sheets) },
+    hidden: hiddenParts(bytes),
     withHeader: new Set(workbook.SheetNames.filter((name) => hasHeaderRow(workbook.Sheets[name]))),
     dateFormulas: [],
     percentages: [],
@@ -95,7 +100,13 @@ function readWorkbook(bytes: Buffer, workbook: WorkBook, isForReading = false): 
     return { name, ...readSheet(name, worksheet, definedNames(workbook, index, reading.layout), reading) };
   });
 
-  const content = { sheets, activeSheet: 0 };
+  const content = {
+    sheets,
+    activeSheet: Math.max(
+      0,
+      sheets.findIndex(({ isHidden }) => !isHidden),
+    ),
+  };
   try {
     new TavrinFormulaEngine(content).evaluateImported();
   } catch {
@@ -121,11 +132,14 @@ function definedNames(workbook: WorkBook, sheetIndex: number, layout: WorkbookLa
 }
 
 function hasHeaderRow(worksheet: WorkSheet | undefined): boolean {
-  const first = Object.keys(worksheet ?? {})
-    .filter((address) => /^[A-Z]+1$/.test(address))
-    .map((address) => worksheet?.[address] as CellObject)
-    .filter(isFilled);
-  return first.length > 0 && !first.some(({ f }) => f);
+  const filled: number[] = [];
+  for (const [address, cell] of Object.entries(worksheet ?? {})) {
+    if (address.startsWith('!') || !isFilled(cell as CellObject)) continue;
+    const { r: row } = utils.decode_cell(address);
+    if (row === 0 && (cell as CellObject).f) return false;
+    filled[row] = (filled[row] ?? 0) + 1;
+  }
+  return filled[0] !== undefined && headerIndex(Array.from(filled, (count) => count ?? 0)) === 0;
 }
 
 function readSheet(
@@ -144,13 +158,17 @@ function readSheet(
   reading.cellsLeft -= width * height;
   if (reading.cellsLeft < 0) throw new Refusal('too_large');
 
+  const hidden = reading.hidden.get(name);
   const columns = Array.from({ length: width }, (_, index): SheetColumn => {
     const field = columnLetter(index);
-    return { field, headerName: field, width: DEFAULT_COL_WIDTH };
+    const isHidden = hidden?.columns.has(index) && { isHidden: true as const };
+    return { field, headerName: field, width: DEFAULT_COL_WIDTH, ...isHidden };
   });
   const headerRows = reading.withHeader.has(name) ? 1 : 0;
   const hasHeader = (sheet: string) => reading.withHeader.has(sheet || name);
-  const rows = Array.from({ length: height - headerRows }, (): SheetRow => ({}));
+  const rows = Array.from({ length: height - headerRows }, (_, index): SheetRow =>
+    hidden?.rows.has(index + headerRows) ? { [HIDDEN_ROW]: true } : {},
+  );
   for (const { at, cell } of cells) {
     const column = columns[at.c];
     if (!column) continue;
@@ -162,7 +180,7 @@ function readSheet(
       if (String(value ?? '').trim()) column.headerName = String(value);
     } else if (cell.f) {
       const place = { sheet: name, row: at.r + 1, col: at.c + 1 };
-      const plain = withPlainReferences(cell.f, place, reading.layout);
+      const plain = withPlainReferences(withSeenSubtotals(cell.f, reading), place, reading.layout);
       const formula = { formula: moveImportedFormula(`=${plain}`, names, hasHeader), value };
       if (showsDate(cell)) reading.dateFormulas.push(formula);
       row[column.field] = formula;
@@ -180,8 +198,14 @@ function readSheet(
     if (formats.every(showsDollars)) column.type = 'currency';
     else if (formats.every(showsPercentage)) column.type = 'percent';
   }
-  return { columns, rows };
+  return { columns, rows, ...(hidden?.isSheet && { isHidden: true }) };
 }
+
+/** There is no filter here, only rows that are hidden. From 101 on, SUBTOTAL leaves these out too. */
+const withSeenSubtotals = (formula: string, { hidden }: Reading): string =>
+  [...hidden.values()].some(({ isFiltered }) => isFiltered)
+    ? formula.replaceAll(/\bSUBTOTAL\(\s*(\d\d?)(?=\s*,)/gi, (_, kind) => `SUBTOTAL(${100 + Number(kind)}`)
+    : formula;
 
 export function valueOf(cell: CellObject, dayZero: number): PlainCell {
   const { t: type, v: value } = cell;

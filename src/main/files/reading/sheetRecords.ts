@@ -1,14 +1,16 @@
 import { type CellObject, read } from '@e965/xlsx';
 import { headerIndex } from '#shared/documents/headerIndex.ts';
 import type { PlainCell } from '#shared/spreadsheets/index.ts';
+import { HIDDEN_ROW_TITLE } from '#shared/spreadsheets/renderings.ts';
 import { MAX_WORKBOOK_CELLS } from '../limits.ts';
 import { checkedArchive } from '../office/officePackage.ts';
+import { hiddenParts } from './hiddenParts.ts';
 import { Refusal } from '../refusals.ts';
 import { dayZeroOf, valueOf } from './extractXlsx.ts';
 
 /**
  * The JSON of one sheet's filled rows, each a record under the names in the table's first line; null when there is no such sheet.
- * A formula gives the result that the workbook has stored.
+ * A formula gives the result that the workbook has stored. Where rows are hidden, a last column says which.
  */
 export function sheetRecords(bytes: Buffer, sheet: number | string): string | null {
   const workbook = read(checkedArchive(bytes), {
@@ -35,10 +37,16 @@ export function sheetRecords(bytes: Buffer, sheet: number | string): string | nu
       .slice(0, titles.findLastIndex((title) => title !== null) + 1)
       .map((title, index) => String(title ?? `col_${index + 1}`)),
   );
+  const hiddenRows = hiddenParts(bytes).get(name)?.rows;
+  const hidden = new Set(body.filter((_, index) => hiddenRows?.has(start + 1 + index)));
   const rows = body.filter((row) => row?.some((cell) => plain(cell) !== null));
+  const marks = rows.some((row) => hidden.has(row));
   if (rows.length * names.length > MAX_WORKBOOK_CELLS) throw new Refusal('too_large');
   return JSON.stringify(
-    rows.map((row) => Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])]))),
+    rows.map((row) => ({
+      ...Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])])),
+      ...(marks && { [HIDDEN_ROW_TITLE]: hidden.has(row) }),
+    })),
   );
 }
 

@@ -20,7 +20,6 @@ export function workbookLosses(bytes: Buffer, workbook: WorkBook, content: Sprea
       const xml = Buffer.from(sheet.buffer, sheet.byteOffset, sheet.byteLength);
       return marks.some((mark) => xml.includes(mark));
     });
-  const hidesSheets = workbook.Workbook?.Sheets?.some(({ Hidden }) => Hidden);
   const cells = content.sheets.flatMap(({ name, columns }) =>
     Object.entries(workbook.Sheets[name] ?? {}).flatMap(([address, cell]) =>
       address.startsWith('!')
@@ -36,10 +35,6 @@ export function workbookLosses(bytes: Buffer, workbook: WorkBook, content: Sprea
     ...(cells.some(({ l }) => l) ? ['links'] : []),
     ...(numbers.some(({ z }) => showsPercentage(z)) ? ['percent signs'] : []),
     ...(numbers.some(({ z }) => showsDollars(z) || CURRENCY.test(String(z))) ? ['currency signs'] : []),
-    // These are seen from now on, by whoever gets the spreadsheet, too.
-    ...(hidesSheets || someSheetHas(' hidden="1"', ' hidden="true"')
-      ? ['hiding of rows, columns or sheets']
-      : []),
   ];
 }
 

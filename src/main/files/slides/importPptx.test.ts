@@ -64,7 +64,7 @@ test('reads slides in the order of their numbers, and says what it skips', () =>
     { layout: 'title-slide', elements: [{ rect: { x: 5, y: 0, w: 100, h: 1 } }] },
     {
       layout: 'image-full',
-      elements: [{ content: { src: 'image/jpeg 3', originalName: 'a.JPG' } }, { content: { shape: 'rect' } }],
+      elements: [{ content: { shape: 'rect' } }, { content: { src: 'image/jpeg 3', originalName: 'a.JPG' } }],
     },
     { layout: 'blank', elements: [] },
   ]);
@@ -78,13 +78,13 @@ test('reads slides in the order of their numbers, and says what it skips', () =>
   });
   expect(plaintext).toBe('R&D 007\n\nSpeak slowly');
   expect(warnings).toEqual([
-    'Slide 2: shape "cloud" not supported — skipped',
-    'Slide 2: text frame without xfrm — skipped',
+    'Slide 2: grouped shapes flattened',
     'Slide 2: image "etc/passwd" not in archive — skipped',
     'Slide 2: picture rel "c" not found — skipped',
     'Slide 2: image "ppt/media/huge.png" would make the deck too large — skipped',
     'Slide 2: picture without embed id — skipped',
-    'Slide 2: grouped shapes flattened',
+    'Slide 2: shape "cloud" not supported — skipped',
+    'Slide 2: text frame without xfrm — skipped',
     expect.stringMatching(/^Slide 3: parse error — ./),
   ]);
   expect(presentation.warnings).toEqual(warnings);
@@ -107,6 +107,54 @@ test('a placeholder stands where its layout, or the master of that, puts it', ()
   });
   expect(presentation.slides[0]!.elements.map(({ rect }) => rect.x)).toEqual([10, 30, 20, 40]);
   expect(warnings).toEqual(['Slide 1: text frame without xfrm — skipped']);
+});
+
+test('a slide looks as its layout, its master and its theme say', () => {
+  const level = (at: number, more: string, inner: string) =>
+    `<a:lvl${at}pPr ${more}>${inner}</a:lvl${at}pPr>`;
+  const grey = '<a:solidFill><a:schemeClr val="tx1"><a:tint val="75000"/></a:schemeClr></a:solidFill>';
+  const white = '<a:fontRef idx="minor"><a:schemeClr val="bg1"/></a:fontRef>';
+  const logo =
+    '<p:sp><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="12700" cy="12700"/></a:xfrm><a:prstGeom prst="ellipse"/><a:solidFill><a:srgbClr val="00AA00"/></a:solidFill></p:spPr></p:sp>';
+  const { presentation, plaintext } = read({
+    'ppt/presentation.xml':
+      '<p:presentation><p:sldIdLst><p:sldId r:id="b"/><p:sldId r:id="a"/></p:sldIdLst></p:presentation>',
+    'ppt/_rels/presentation.xml.rels': related({ a: 'slides/slide1.xml', b: 'slides/slide2.xml' }),
+    'ppt/theme/theme1.xml':
+      '<a:theme><a:themeElements><a:clrScheme><a:dk1><a:srgbClr val="000000"/></a:dk1><a:lt1><a:srgbClr val="FFFFFF"/></a:lt1><a:accent1><a:srgbClr val="4F81BD"/></a:accent1></a:clrScheme></a:themeElements></a:theme>',
+    'ppt/slides/slide1.xml': page(frame(run('Last'), at(1))),
+    'ppt/slides/slide2.xml': page(
+      frame(run('Signs') + '<a:br/>' + run('2026'), '', 'type="title"') +
+        frame(run('Oak'), '', 'idx="1"') +
+        `<p:sp><p:spPr>${at(3)}<a:prstGeom prst="rect"/></p:spPr><p:style><a:fillRef idx="1"><a:schemeClr val="accent1"/></a:fillRef>${white}</p:style><p:txBody><a:p>${run('Order now')}</a:p></p:txBody></p:sp>`,
+    ),
+    'ppt/slides/_rels/slide2.xml.rels': related({ slideLayout: '../layouts/l.xml' }),
+    'ppt/layouts/l.xml': page(
+      `<p:sp><p:nvSpPr><p:nvPr><p:ph idx="1"/></p:nvPr></p:nvSpPr><p:spPr>${at(20)}</p:spPr><p:txBody><a:lstStyle>${level(1, '', `<a:defRPr sz="2000">${grey}</a:defRPr>`)}</a:lstStyle></p:txBody></p:sp>`,
+    ),
+    'ppt/layouts/_rels/l.xml.rels': related({ slideMaster: '../masters/m.xml' }),
+    'ppt/masters/m.xml': `<p:sldMaster><p:cSld><p:spTree>${frame('', at(10), 'type="title"')}${logo}</p:spTree></p:cSld><p:txStyles>
+      <p:titleStyle>${level(1, 'algn="ctr"', '<a:buNone/><a:defRPr sz="4400" b="1"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill></a:defRPr>')}</p:titleStyle>
+      <p:bodyStyle>${level(1, 'algn="l"', '<a:buChar char="•"/><a:defRPr sz="3200"/>')}</p:bodyStyle></p:txStyles></p:sldMaster>`,
+  });
+  expect(plaintext).toBe('Signs \n 2026 Oak Order now\n\nLast');
+  const title = { bold: true, fontSize: 44, color: '#000000' };
+  expect(presentation.slides[0]!.elements).toMatchObject([
+    { role: 'decoration', style: { fill: '#00AA00' }, content: { shape: 'ellipse' } },
+    {
+      role: 'title',
+      content: {
+        paragraphs: [{ align: 'center', runs: ['Signs', '\n', '2026'].map((text) => ({ text, ...title })) }],
+      },
+    },
+    {
+      content: { paragraphs: [{ bullet: 'disc', runs: [{ text: 'Oak', fontSize: 20, color: '#898989' }] }] },
+    },
+    {
+      style: { fill: '#4F81BD' },
+      content: { paragraphs: [{ runs: [{ text: 'Order now', color: '#FFFFFF' }] }] },
+    },
+  ]);
 });
 
 const namespaces = Object.entries({

@@ -1,16 +1,27 @@
-/** The text frames, simple shapes, pictures and tables of one slide. Charts and connectors are passed over. */
+/** The texts, simple shapes, lines, pictures and tables of one slide, the lowest first. Charts are passed over. */
 import { posix } from 'node:path';
 import {
   generateSlideId,
   type SlideElement,
   type SlideParagraph,
   type SlideRect,
-  type SlideRun,
 } from '#shared/slides/index.ts';
 import type { OfficePackage } from '../office/officePackage.ts';
 import type { Relationships } from '../office/relationships.ts';
-import { attribute, childrenNamed, descend, getInnerText, type XmlNode } from '../office/xmlTree.ts';
-import { hexColor } from './deckParts.ts';
+import {
+  attribute,
+  childrenNamed,
+  childrenOf,
+  descend,
+  getInnerText,
+  nameOf,
+  type XmlNode,
+} from '../office/xmlTree.ts';
+import type { DeckColors } from './DeckColors.ts';
+import { points } from './deckParts.ts';
+import { fitText } from './fitText.ts';
+import { placeholderOf } from './placement.ts';
+import { paragraphLook, runLook, type TextLook } from './textLook.ts';
 
 type ShapeKind = Extract<SlideElement['content'], { kind: 'shape' }>['shape'];
 
@@ -23,7 +34,11 @@ export interface SlideSource {
   archive: OfficePackage;
   relationships: Relationships;
   mediaWriter: MediaWriter;
+  colors: DeckColors;
   rectOf(shape: XmlNode): SlideRect | undefined;
+  /** The placeholders that a shape takes after, the nearest first. */
+  templatesOf(shape: XmlNode): XmlNode[];
+  lookOf(shape: XmlNode): TextLook;
   warn(message: string): void;
 }
 
@@ -38,14 +53,8 @@ const SHAPES = new Map<string, ShapeKind>([
   ['leftArrow', 'arrow'],
 ]);
 
-const ALIGNMENTS = new Map<string | undefined, SlideParagraph['align']>([
-  ['l', 'left'],
-  ['ctr', 'center'],
-  ['r', 'right'],
-  ['just', 'justify'],
-]);
-
-const MIME_TYPES: Record<string, string> = {
+/** Of pictures that a browser shows, too. */
+const MIME_TYPES: Partial<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
   '.jpeg': 'image/jpeg',
@@ -54,111 +63,176 @@ const MIME_TYPES: Record<string, string> = {
   '.bmp': 'image/bmp',
 };
 
-const mimeTypeFromPath = (path: string) =>
-  MIME_TYPES[posix.extname(path).toLowerCase()] ?? 'application/octet-stream';
+const mimeTypeFromPath = (path: string) => MIME_TYPES[posix.extname(path).toLowerCase()];
 
-/** Shapes first, then pictures, tables and groups, whose members keep their own coordinates. */
-export function parseSpTree(tree: XmlNode | undefined, slide: SlideSource): SlideElement[] {
-  return [
-    ...childrenNamed(tree, 'p:sp').flatMap((shape) => parseShape(shape, slide) ?? []),
-    ...childrenNamed(tree, 'p:pic').flatMap((picture) => parsePicture(picture, slide) ?? []),
-    ...childrenNamed(tree, 'p:graphicFrame').flatMap((frame) => parseTable(frame, slide) ?? []),
-    ...childrenNamed(tree, 'p:grpSp').flatMap((group) => {
-      slide.warn('grouped shapes flattened');
-      return parseSpTree(group, slide);
-    }),
-  ];
+const READERS: Record<string, (node: XmlNode, slide: SlideSource) => SlideElement[]> = {
+  'p:sp': parseShape,
+  'p:cxnSp': parseShape,
+  'p:pic': parsePicture,
+  'p:graphicFrame': parseFrame,
+  'p:grpSp': parseGroup,
+};
+
+/** In the order of the file, in which a later one lies above those before it. */
+export const parseSpTree = (tree: XmlNode | undefined, slide: SlideSource): SlideElement[] =>
+  childrenOf(tree).flatMap((node) => READERS[nameOf(node)]?.(node, slide) ?? []);
+
+/** A group has a scale of its own, in which its members say where they stand. */
+function parseGroup(group: XmlNode, slide: SlideSource): SlideElement[] {
+  slide.warn('grouped shapes flattened');
+  const place = descend(group, 'p:grpSpPr', 'a:xfrm');
+  const lengths = (name: string, x: string, y: string) => {
+    const node = descend(place, name);
+    return { x: points(node, x), y: points(node, y) };
+  };
+  const [to, from] = [lengths('a:off', 'x', 'y'), lengths('a:chOff', 'x', 'y')];
+  const [size, inner] = [lengths('a:ext', 'cx', 'cy'), lengths('a:chExt', 'cx', 'cy')];
+  const moved = (at: number, length: number, axis: 'x' | 'y'): [number, number] => {
+    const scale = (size[axis] ?? 0) / (inner[axis] ?? 0);
+    if (!Number.isFinite(scale) || scale === 0) return [at, length];
+    return [(to[axis] ?? 0) + (at - (from[axis] ?? 0)) * scale, length * scale];
+  };
+  return parseSpTree(group, slide).map((element) => {
+    const [x, w] = moved(element.rect.x, element.rect.w, 'x');
+    const [y, h] = moved(element.rect.y, element.rect.h, 'y');
+    return { ...element, rect: { x, y, w, h } };
+  });
 }
 
-function skip(slide: SlideSource, what: string): undefined {
+function skip(slide: SlideSource, what: string): [] {
   slide.warn(`${what} — skipped`);
+  return [];
+}
+
+function parseShape(node: XmlNode, slide: SlideSource): SlideElement[] {
+  const rect = slide.rectOf(node);
+  const paragraphs = paragraphsIn(descend(node, 'p:txBody'), slide.lookOf(node));
+  const hasText = paragraphs.length > 0;
+  const placeholder = placeholderOf(node);
+  // PowerPoint counts the slides by itself, and shows no empty placeholder.
+  if (placeholder?.type === 'sldNum' || (placeholder && !hasText)) return [];
+  if (hasText && !rect) return skip(slide, 'text frame without xfrm');
+
+  const preset = attribute(descend(node, 'p:spPr', 'a:prstGeom'), 'prst') ?? '';
+  const shape = SHAPES.get(preset);
+  const paint = paintOf(node, slide);
+  const turn = Number(attribute(descend(node, 'p:spPr', 'a:xfrm'), 'rot') ?? 0) / 60_000;
+  const rotation = turn + (preset === 'leftArrow' ? 180 : 0);
+  const place = rect && { rect, ...(rotation !== 0 && { rotation }) };
+  if (!place) return [];
+  const drawn = (kind: ShapeKind): SlideElement => ({
+    id: generateSlideId(),
+    type: 'shape',
+    ...place,
+    style: paint,
+    content: { kind: 'shape', shape: kind },
+  });
+  if (!hasText) return shape ? [drawn(shape)] : preset ? skip(slide, `shape "${preset}" not supported`) : [];
+
+  const isBox = !shape || shape === 'rect';
+  const { shrinks, ...box } = boxOf(node, slide);
+  const text: SlideElement = {
+    id: generateSlideId(),
+    type: 'textbox',
+    rect: place.rect,
+    ...(turn !== 0 && { rotation: turn }),
+    style: { ...(isBox && paint), ...box },
+    content: {
+      kind: 'text',
+      paragraphs: shrinks ? fitText(paragraphs, place.rect, box.padding) : paragraphs,
+    },
+    ...(placeholder && /^(?:title|ctrTitle)$/.test(placeholder.type) && { role: 'title' as const }),
+  };
+  return isBox ? [text] : [drawn(shape), text];
+}
+
+/** What fills a shape and what surrounds it: its own word, its placeholder's, or a reference to the theme. */
+function paintOf(node: XmlNode, slide: SlideSource): SlideElement['style'] {
+  const shapes = [node, ...slide.templatesOf(node)].map((shape) => descend(shape, 'p:spPr'));
+  const colorOf = (places: (XmlNode | undefined)[], reference: string) => {
+    const own = places.find((place) => descend(place, 'a:solidFill') ?? descend(place, 'a:noFill'));
+    if (own) return slide.colors.in(descend(own, 'a:solidFill'));
+    const named = descend(node, 'p:style', reference);
+    return attribute(named, 'idx') === '0' ? undefined : slide.colors.in(named);
+  };
+  const lines = shapes.map((shape) => descend(shape, 'a:ln'));
+  const [fill, stroke] = [colorOf(shapes, 'a:fillRef'), colorOf(lines, 'a:lnRef')];
+  const strokeWidth = points(lines.find(Boolean), 'w');
+  return { ...(fill && { fill }), ...(stroke && { stroke, ...(strokeWidth && { strokeWidth }) }) };
+}
+
+/** Where a text stands within its shape. */
+function boxOf(node: XmlNode, slide: SlideSource) {
+  const boxes = [node, ...slide.templatesOf(node)].map((shape) => descend(shape, 'p:txBody', 'a:bodyPr'));
+  const anchor = boxes.map((box) => attribute(box, 'anchor')).find(Boolean);
+  const padding = boxes.map((box) => points(box, 'lIns')).find((inset) => inset !== undefined);
+  const fits = ['a:normAutofit', 'a:noAutofit', 'a:spAutoFit'];
+  const fit = boxes.flatMap((box) => fits.filter((name) => descend(box, name)))[0];
+  return {
+    shrinks: fit === 'a:normAutofit',
+    padding: padding ?? USUAL_INSET,
+    ...(anchor === 'ctr' && { anchor: 'middle' as const }),
+    ...(anchor === 'b' && { anchor: 'bottom' as const }),
+  };
+}
+
+const USUAL_INSET = 7.2;
+
+/** Empty ones make room between others. */
+function paragraphsIn(body: XmlNode | undefined, look: TextLook): SlideParagraph[] {
+  const all = childrenNamed(body, 'a:p').map((node) => parseParagraph(node, look));
+  const hasText = ({ runs }: SlideParagraph) => runs.length > 0;
+  return all.slice(Math.max(0, all.findIndex(hasText)), all.findLastIndex(hasText) + 1);
+}
+
+function parseParagraph(node: XmlNode, look: TextLook): SlideParagraph {
+  const properties = descend(node, 'a:pPr');
+  const runs = childrenOf(node).flatMap((piece) => {
+    const isBreak = nameOf(piece) === 'a:br';
+    if (!isBreak && !['a:r', 'a:fld'].includes(nameOf(piece))) return [];
+    const text = isBreak ? '\n' : getInnerText(descend(piece, 'a:t'));
+    return text === '' ? [] : [{ text, ...runLook(descend(piece, 'a:rPr'), properties, look) }];
+  });
+  return { runs: runs.some(({ text }) => text !== '\n') ? runs : [], ...paragraphLook(properties, look) };
+}
+
+/** The slide editor has no tables: each row becomes a line. Another program's piece is there as its picture. */
+function parseFrame(frame: XmlNode, slide: SlideSource): SlideElement[] {
+  const data = descend(frame, 'a:graphic', 'a:graphicData');
+  const table = descend(data, 'a:tbl');
+  if (!table) {
+    const picture = pictureIn(data);
+    return picture ? parsePicture(picture, slide) : skip(slide, 'chart or diagram');
+  }
+  const rect = slide.rectOf(frame);
+  const look = slide.lookOf(frame);
+  const textOf = (cell: XmlNode) =>
+    paragraphsIn(descend(cell, 'a:txBody'), look)
+      .map(({ runs }) => runs.map(({ text }) => text).join(''))
+      .join(' ')
+      .trim();
+  const rows = childrenNamed(table, 'a:tr').map((row) => childrenNamed(row, 'a:tc'));
+  const { fontSize } = runLook(descend(rows[0]?.[0], 'a:txBody', 'a:p', 'a:r', 'a:rPr'), undefined, look);
+  const paragraphs = rows
+    .map((cells) => cells.map(textOf).join(' | '))
+    .filter((line) => /[^ |]/.test(line))
+    .map((text): SlideParagraph => ({ runs: [{ text, ...(fontSize && { fontSize }) }] }));
+  if (!rect || paragraphs.length === 0) return [];
+  slide.warn('table kept as text');
+  return [{ id: generateSlideId(), type: 'textbox', rect, style: {}, content: { kind: 'text', paragraphs } }];
+}
+
+function pictureIn(node: XmlNode | undefined): XmlNode | undefined {
+  for (const child of childrenOf(node)) {
+    const found = nameOf(child) === 'p:pic' ? child : pictureIn(child);
+    if (found) return found;
+  }
   return undefined;
 }
 
-function parseShape(node: XmlNode, slide: SlideSource): SlideElement | undefined {
+function parsePicture(node: XmlNode, slide: SlideSource): SlideElement[] {
   const rect = slide.rectOf(node);
-  const body = descend(node, 'p:txBody');
-  if (body) {
-    if (!rect) return skip(slide, 'text frame without xfrm');
-    const paragraphs = childrenNamed(body, 'a:p')
-      .map(parseParagraph)
-      .filter(({ runs }) => runs.length > 0);
-    if (paragraphs.length === 0) return undefined;
-    return { id: generateSlideId(), type: 'textbox', rect, style: {}, content: { kind: 'text', paragraphs } };
-  }
-
-  const preset = attribute(descend(node, 'p:spPr', 'a:prstGeom'), 'prst');
-  if (!rect || !preset) return undefined;
-  const shape = SHAPES.get(preset);
-  if (!shape) return skip(slide, `shape "${preset}" not supported`);
-  return { id: generateSlideId(), type: 'shape', rect, style: {}, content: { kind: 'shape', shape } };
-}
-
-/** The slide editor has no tables: each row becomes a line. */
-function parseTable(frame: XmlNode, slide: SlideSource): SlideElement | undefined {
-  const table = descend(frame, 'a:graphic', 'a:graphicData', 'a:tbl');
-  if (!table) return undefined;
-  const rect = slide.rectOf(frame);
-  const textOf = (cell: XmlNode) =>
-    childrenNamed(descend(cell, 'a:txBody'), 'a:p')
-      .map((paragraph) =>
-        parseParagraph(paragraph)
-          .runs.map(({ text }) => text)
-          .join(''),
-      )
-      .join(' ')
-      .trim();
-  const paragraphs = childrenNamed(table, 'a:tr')
-    .map((row) => childrenNamed(row, 'a:tc').map(textOf).join(' | '))
-    .filter((line) => /[^ |]/.test(line))
-    .map((text): SlideParagraph => ({ runs: [{ text }] }));
-  if (!rect || paragraphs.length === 0) return undefined;
-  slide.warn('table kept as text');
-  return { id: generateSlideId(), type: 'textbox', rect, style: {}, content: { kind: 'text', paragraphs } };
-}
-
-function parseParagraph(node: XmlNode): SlideParagraph {
-  const properties = descend(node, 'a:pPr');
-  const align = ALIGNMENTS.get(attribute(properties, 'algn'));
-  const level = attribute(properties, 'lvl') ?? '';
-  const bullet = bulletOf(properties);
-  return {
-    runs: childrenNamed(node, 'a:r')
-      .map(parseRun)
-      .filter(({ text }) => text !== ''),
-    ...(align && { align }),
-    ...(/^[0-8]$/.test(level) && { level: Number(level) }),
-    ...(bullet && { bullet }),
-  };
-}
-
-function bulletOf(properties: XmlNode | undefined): SlideParagraph['bullet'] {
-  if (descend(properties, 'a:buAutoNum')) return 'number';
-  if (descend(properties, 'a:buChar')) return 'disc';
-  return descend(properties, 'a:buNone') && 'none';
-}
-
-function parseRun(node: XmlNode): SlideRun {
-  const properties = descend(node, 'a:rPr');
-  const isOn = (name: string) => ['1', 'true'].includes(attribute(properties, name) ?? '');
-  const fontSize = Number.parseInt(attribute(properties, 'sz') ?? '', 10) / 100;
-  const fontFamily = attribute(descend(properties, 'a:latin'), 'typeface');
-  const color = hexColor(attribute(descend(properties, 'a:solidFill', 'a:srgbClr'), 'val'));
-  return {
-    text: getInnerText(descend(node, 'a:t')),
-    ...(isOn('b') && { bold: true }),
-    ...(isOn('i') && { italic: true }),
-    ...((attribute(properties, 'u') ?? 'none') !== 'none' && { underline: true }),
-    ...(fontSize > 0 && { fontSize }),
-    // "+mn-lt" and its kin name no font but point to the theme's.
-    ...(fontFamily && !fontFamily.startsWith('+') && { fontFamily }),
-    ...(color && { color }),
-  };
-}
-
-function parsePicture(node: XmlNode, slide: SlideSource): SlideElement | undefined {
-  const rect = slide.rectOf(node);
-  if (!rect) return undefined;
+  if (!rect) return [];
   const embedId = attribute(descend(node, 'p:blipFill', 'a:blip'), 'r:embed');
   if (!embedId) return skip(slide, 'picture without embed id');
   const path = slide.relationships.get(embedId)?.target;
@@ -166,9 +240,12 @@ function parsePicture(node: XmlNode, slide: SlideSource): SlideElement | undefin
   const bytes = slide.archive.get(path);
   if (!bytes) return skip(slide, `image "${path}" not in archive`);
 
+  const mimeType = mimeTypeFromPath(path);
+  if (!mimeType) return skip(slide, `image "${path}" is in a format that cannot be shown`);
+
   const originalName = posix.basename(path) || 'image';
-  const src = slide.mediaWriter.write(originalName, bytes, mimeTypeFromPath(path));
+  const src = slide.mediaWriter.write(originalName, bytes, mimeType);
   if (src === null) return skip(slide, `image "${path}" would make the deck too large`);
   const content = { kind: 'image', src, originalName } as const;
-  return { id: generateSlideId(), type: 'image', rect, style: {}, content, role: 'image' };
+  return [{ id: generateSlideId(), type: 'image', rect, style: {}, content, role: 'image' }];
 }

@@ -5,10 +5,11 @@ import { parseRels, relatedPart, rootIfReadable } from '../office/relationships.
 import { attribute, childrenOf, descend, type XmlNode } from '../office/xmlTree.ts';
 import { points, shapeTreeOf } from './deckParts.ts';
 
-interface Placeholder {
+export interface Placeholder {
   type: string;
   index: string;
   rect: SlideRect | undefined;
+  shape: XmlNode;
 }
 
 /** A master knows these kinds, and "body" for all the others. */
@@ -20,7 +21,7 @@ const MASTER_TYPES: Record<string, string> = {
   sldNum: 'sldNum',
 };
 
-const masterType = ({ type }: Placeholder) => MASTER_TYPES[type] ?? 'body';
+export const masterType = ({ type }: Pick<Placeholder, 'type'>) => MASTER_TYPES[type] ?? 'body';
 
 function parseRect(shape: XmlNode): SlideRect | undefined {
   // The frame of a table has its place one level higher.
@@ -33,13 +34,14 @@ function parseRect(shape: XmlNode): SlideRect | undefined {
     : { x, y, w, h };
 }
 
-function placeholderOf(shape: XmlNode): Placeholder | undefined {
+export function placeholderOf(shape: XmlNode): Placeholder | undefined {
   const mark = descend(descend(shape, 'p:nvSpPr') ?? descend(shape, 'p:nvPicPr'), 'p:nvPr', 'p:ph');
   return (
     mark && {
       type: attribute(mark, 'type') ?? 'obj',
       index: attribute(mark, 'idx') ?? '0',
       rect: parseRect(shape),
+      shape,
     }
   );
 }
@@ -53,18 +55,23 @@ export class Placement {
   }
 
   rectOf(shape: XmlNode, layoutPart: string | undefined): SlideRect | undefined {
-    const own = placeholderOf(shape);
-    if (!own || own.rect || !layoutPart) return parseRect(shape);
+    return parseRect(shape) ?? this.templatesOf(shape, layoutPart).find(({ rect }) => rect)?.rect;
+  }
 
+  /** The placeholders that a shape takes after where it says nothing itself: its layout's, then the master's. */
+  templatesOf(shape: XmlNode, layoutPart: string | undefined): Placeholder[] {
+    const own = placeholderOf(shape);
+    if (!own || !layoutPart) return [];
     const layout = this.#template(layoutPart);
     const alike = layout.placeholders.filter((other) => masterType(other) === masterType(own));
     const inLayout =
       alike.find(({ index }) => index === own.index) ??
       alike.find(({ type }) => type === own.type) ??
       alike[0];
-    if (inLayout?.rect || !layout.master) return inLayout?.rect;
-    return this.#template(layout.master).placeholders.find((other) => masterType(other) === masterType(own))
-      ?.rect;
+    const inMaster =
+      layout.master &&
+      this.#template(layout.master).placeholders.find((other) => masterType(other) === masterType(own));
+    return [inLayout, inMaster].filter((template) => typeof template === 'object');
   }
 
   #template(partName: string) {

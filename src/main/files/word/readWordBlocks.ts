@@ -4,32 +4,9 @@ import mammoth from 'mammoth';
 import type { Block, InlineItem, TextItem } from '#shared/documents/index.ts';
 import type { WordBlocks } from '../formats.ts';
 import { checkedArchive, openPackage, partText } from '../office/officePackage.ts';
-
-/** What is used here of the reader's tree, for which it has no types. */
-interface WordNode {
-  type: string;
-  children?: WordNode[];
-  value?: string;
-  styleId?: string | null;
-  styleName?: string | null;
-  alignment?: string | null;
-  numbering?: { isOrdered: boolean; level: string } | null;
-  isBold?: boolean;
-  isItalic?: boolean;
-  isUnderline?: boolean;
-  isStrikethrough?: boolean;
-  highlight?: string | null;
-  href?: string;
-  breakType?: string;
-  checked?: boolean;
-  isHeader?: boolean;
-  colSpan?: number;
-  rowSpan?: number;
-  altText?: string;
-  contentType?: string;
-  readAsBuffer?: () => Promise<Uint8Array>;
-  notes?: { resolve: (reference: WordNode) => { body: WordNode[] } | null };
-}
+import { isListNumber, settleLists } from './settleLists.ts';
+import { withListNumbers } from './withListNumbers.ts';
+import type { WordNode } from './WordNode.ts';
 
 /** The most that Word lets a table have. */
 const MAX_COLUMNS = 63;
@@ -51,6 +28,8 @@ const WARNINGS = {
   pictureInTable: 'Pictures inside a table were placed below it.',
   merged: 'Merged table cells were split.',
   nested: 'A table inside a table was kept as text.',
+  numbers:
+    'Numbers such as "1.1" or "(a)", and those of a list that goes on after a text, stay as they are. When you add or remove one, change the others by hand.',
   notes: 'Footnotes and endnotes were placed at the end of the document.',
   comments: 'Comments were left out.',
   margins: 'Headers and footers were left out. Copy what you need of them from the Word file.',
@@ -68,13 +47,13 @@ interface Reading {
 export async function readWordBlocks(bytes: Buffer, pictureUrl: string): Promise<WordBlocks> {
   let root: WordNode = { type: 'document' };
   const { messages } = await mammoth.convertToHtml(
-    { buffer: checkedArchive(bytes, (name) => /(?:^|\/)media\//i.test(name)) },
+    { buffer: checkedArchive(bytes, (name) => /(?:^|\/)media\//i.test(name), withListNumbers) },
     {
       includeEmbeddedStyleMap: false,
       externalFileAccess: false,
       // The tree is all that is wanted: HTML would lose alignment and list levels.
       transformDocument(document: WordNode) {
-        root = document;
+        root = settleLists(document);
         return { ...document, children: [] };
       },
     },
@@ -155,13 +134,19 @@ function toBlocks(nodes: WordNode[] = [], reading: Reading): Block[] {
     const known = reading.pictures.length;
     const isTable = node.type === 'table';
     const block = isTable ? tableBlock(node, reading) : paragraphBlock(node, reading);
+    if (block && !node.listNumber && isListNumber(node.children?.[0])) reading.warnings.add(WARNINGS.numbers);
     const pictures = reading.pictures.slice(known).map((picture) => picture.block);
     if (isTable && pictures.length > 0) reading.warnings.add(WARNINGS.pictureInTable);
 
-    if (block?.type.endsWith('ListItem')) {
-      const level = Number(node.numbering?.level) || 0;
+    if (block && node.listLevel !== undefined) {
+      const level = node.listLevel;
       open = open.filter((item) => item.level < level);
-      (open.at(-1)?.block.children ?? blocks).push(block);
+      const siblings = open.at(-1)?.block.children ?? blocks;
+      if (node.listNumber && node.listNumber > 1 && siblings.at(-1)?.type !== block.type) {
+        block.props.start = node.listNumber;
+        reading.warnings.add(WARNINGS.numbers);
+      }
+      siblings.push(block);
       block.children.push(...pictures);
       open.push({ level, block });
     } else if (block || pictures.length > 0) {
@@ -172,10 +157,11 @@ function toBlocks(nodes: WordNode[] = [], reading: Reading): Block[] {
   return blocks;
 }
 
-/** None for a paragraph without text: in Word those only make space. */
+/** None for a paragraph without text: in Word those only make space, unless they have a number. */
 function paragraphBlock(node: WordNode, reading: Reading): Block | undefined {
-  const content = inlineItems(node.children, reading);
-  if (content.every((item) => item.type === 'text' && item.text.trim() === '')) return undefined;
+  const content = inlineItems(node.listNumber ? node.children?.slice(1) : node.children, reading);
+  if (!node.listNumber && content.every((item) => item.type === 'text' && item.text.trim() === ''))
+    return undefined;
   const props = { ...PLAIN, textAlignment: ALIGNMENTS.get(node.alignment ?? '') ?? 'left' };
   const style = node.styleName ?? node.styleId ?? '';
   const level = /^title$/i.test(style) ? 1 : Number(/^heading ?(\d)$/i.exec(style)?.[1]);

@@ -3,7 +3,7 @@ import { Lexer, walkTokens } from 'marked';
 import { setPicturesAside } from '#shared/documents/index.ts';
 import { type Block, type Conversion, convertTokens } from './convertBlocks.ts';
 import { textRun } from './convertInline.ts';
-import { NumberedLists, orderedListNumberingConfig } from './numberedLists.ts';
+import { NumberedLists } from './numberedLists.ts';
 import { BODY_FONT, BODY_SIZE_PT, halfPoints, headingSize, LINE_SPACING } from './typography.ts';
 
 export interface DocxExport {
@@ -40,7 +40,7 @@ export async function writeDocx(
         },
       },
     },
-    numbering: orderedListNumberingConfig(),
+    numbering: conversion.lists.definitions(),
     sections: [{ children, ...(proposalLayout && proposalPage()) }],
   });
   return { buffer: await Packer.toBuffer(document), warnings: conversion.warnings };

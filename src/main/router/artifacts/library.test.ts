@@ -22,7 +22,7 @@ import { useDataFolder } from '#main/services/dataFolder.fixture.ts';
 import { builtInTools } from '#main/tools/index.ts';
 import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { documentToAddressableOutline, parseDocumentJson } from '#shared/documents/index.ts';
-import { parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
+import { HIDDEN_ROW, parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { parseSheets } from '#shared/spreadsheets/workbookText.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { artifactsRouter } from './index.ts';
@@ -212,17 +212,20 @@ test('picked files arrive although others fail; a workbook is kept as text and c
 
   const { id, content } = await read(files[0]!.id);
   const texts = rows.map((row) => row.map(String));
-  expect(parseSheets(content)).toEqual([{ name: 'Costs', rows: texts }]);
+  const marked = texts.map((row, at) => [...row, at === 0 ? 'Hidden row' : 'yes']);
+  expect(parseSheets(content)).toEqual([{ name: 'Costs', rows: marked }]);
   expect(await api.preview({ id })).toEqual({
     kind: 'sheet',
-    columns: texts[0],
-    rows: [texts[1]],
+    columns: marked[0],
+    rows: [marked[1]],
     sheets: ['Costs'],
   });
   const made = await api.duplicate({ id });
-  expect(made.leftOut).toEqual(['merged cells', 'hiding of rows, columns or sheets']);
+  expect(made.leftOut).toEqual(['merged cells']);
   const copy = await read(made.id);
-  expect(parseSpreadsheetContent(copy.content).sheets[0]?.rows).toEqual([{ A: rows[1]?.[0], B: 12 }]);
+  expect(parseSpreadsheetContent(copy.content).sheets[0]?.rows).toEqual([
+    { A: rows[1]?.[0], B: 12, [HIDDEN_ROW]: true },
+  ]);
 });
 
 test('only stored files and exports are shown in the file manager', async () => {

@@ -7,7 +7,7 @@ import {
   parseDocumentJson,
 } from '#shared/documents/index.ts';
 import { readSlideContent } from '#shared/slides/index.ts';
-import { cellOf, sheetsOf } from '#shared/spreadsheets/content.ts';
+import { cellOf, HIDDEN_ROW, sheetsOf } from '#shared/spreadsheets/content.ts';
 import {
   columnLetter,
   getCellDisplayValue,
@@ -46,17 +46,20 @@ export function readForEditing(task: AgentTask, workspaceId: string, id: string)
   return { ...editable(type === 'html' ? 'web_page' : 'document'), content: text };
 }
 
-function sheetOutline({ name, columns, rows }: Sheet): string {
-  const headers = columns.map(({ headerName }, index) => `${columnLetter(index)}: ${headerName}`);
+function sheetOutline({ name, columns, rows, isHidden }: Sheet): string {
+  const hidden = (mark: unknown) => (mark === true ? ', hidden' : '');
+  const headers = columns.map(
+    (column, index) => `${columnLetter(index)}${hidden(column.isHidden)}: ${column.headerName}`,
+  );
   const lines = rows.flatMap((row, index) => {
     const cells = columns.map((column) => {
       const cell = cellOf(row, column);
       const shown = String(getCellDisplayValue(cell) ?? '');
       return isFormulaCell(cell) ? `${cell.formula} → ${shown}` : shown;
     });
-    return cells.some(Boolean) ? [`[row ${index + 1}] ${cells.join(' | ')}`] : [];
+    return cells.some(Boolean) ? [`[row ${index + 1}${hidden(row[HIDDEN_ROW])}] ${cells.join(' | ')}`] : [];
   });
-  return [`Sheet: ${name}`, headers.join(' | '), ...lines].join('\n');
+  return [`Sheet${hidden(isHidden)}: ${name}`, headers.join(' | '), ...lines].join('\n');
 }
 
 function deckOutline(text: string): string {

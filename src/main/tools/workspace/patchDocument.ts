@@ -17,7 +17,7 @@ const OpsSchema = z
         .string()
         .refine((text) => text !== '', 'is required')
         .describe(
-          'Text within one paragraph or table cell, without markdown marks. It must occur only once: add the words around it if needed.',
+          'Text within one paragraph or table cell, without markdown marks and the number of its clause or list item. It must occur only once: add the words around it if needed.',
         ),
       replacement: z.string().describe('Plain text on one line; empty to delete'),
       scope: oneOfOrNone(['all', 'body', 'headers_footers']),

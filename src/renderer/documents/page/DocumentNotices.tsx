@@ -76,6 +76,9 @@ export function SaveNotice({ session, onSave }: { session: ArtifactSession; onSa
 export function DocumentOrigins({ artifact }: { artifact: ArtifactRow }) {
   const { lifecycle, spec, createdByRunId, changedSources = [] } = artifact;
   const warnings = (artifact.warnings ?? []).flatMap((warning) => warningLine(warning) ?? []);
+  const importNotes = (artifact.warnings ?? []).flatMap(({ kind, message }) =>
+    kind.startsWith('docx_import') && typeof message === 'string' ? [message] : [],
+  );
   const citations = editorKindOf(artifact) === 'file' ? [] : (artifact.citations ?? []);
   const row = 'shrink-0 border-b border-line px-4 py-2 text-ui';
   const list = 'grid max-h-40 gap-1 overflow-auto wrap-anywhere';
@@ -97,6 +100,15 @@ export function DocumentOrigins({ artifact }: { artifact: ArtifactRow }) {
           {new Intl.ListFormat('en').format(changedSources.map((name) => `“${name}”`))} changed after this was
           written. Check the figures.
         </p>
+      )}
+      {importNotes.length > 0 && (
+        <Disclosure label={`Not as in the Word file (${importNotes.length})`} className={row}>
+          <ul tabIndex={0} className={list}>
+            {importNotes.map((line) => (
+              <li key={line}>{line}</li>
+            ))}
+          </ul>
+        </Disclosure>
       )}
       {warnings.length > 0 && (
         <Disclosure label={`Verification warnings (${warnings.length})`} className={`${row} bg-needs-tint`}>

@@ -2,7 +2,7 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import { isFormulaCell, isSourcedClaimCell } from '#shared/spreadsheets/index.ts';
+import { HIDDEN_ROW, isFormulaCell, isSourcedClaimCell } from '#shared/spreadsheets/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { FormDialog } from '#renderer/ui/FormDialog.tsx';
@@ -23,6 +23,8 @@ export function FormulaBar({ onDone }: { onDone: () => void }) {
   const { row, col } = activePlace(state);
   const hasCell = col < sheetOf(state).columns.length;
   const cell = cellIn(sheetOf(state), row, col);
+  const isRowHidden = sheetOf(state).rows[row]?.[HIDDEN_ROW] === true;
+  const hiddenPart = isRowHidden ? 'row' : sheetOf(state).columns[col]?.isHidden && 'column';
   return (
     <>
       <span className="w-16 shrink-0 border-r border-line pl-2 text-ui font-semibold">
@@ -51,6 +53,9 @@ export function FormulaBar({ onDone }: { onDone: () => void }) {
           onDone();
         }}
       />
+      {hiddenPart && (
+        <span className="shrink-0 px-2 text-small text-ink-2">{`This ${hiddenPart} is hidden in Excel`}</span>
+      )}
       {isFormulaCell(cell) && (cell.isFrozen || cell.restsOn) && (
         <span className="shrink-0 px-2 text-small text-needs-ink">
           {cell.isFrozen

@@ -13,6 +13,7 @@ import {
   columnLetter,
   DEFAULT_COL_WIDTH,
   getCellDisplayValue,
+  HIDDEN_ROW,
   isFormulaCell,
   isSourcedClaimCell,
   type SheetColumn,
@@ -235,10 +236,14 @@ function columnDefs(store: SheetStore, columns: SheetColumn[]): ColDef<GridRow>[
     valueGetter: ({ data }) => (data?.row ?? 0) + 1,
     cellClassRules: {
       'sheet-selected': ({ rowIndex }) => isSelected(store, { row: rowIndex, col: ROW_NUMBERS }),
+      'sheet-hidden': ({ data }) => isRowHidden(store, data),
     },
   };
   return [rowNumbers, ...columns.map((column, col) => columnDef(store, column, col))];
 }
+
+const isRowHidden = (store: SheetStore, data?: GridRow): boolean =>
+  data !== undefined && sheetOf(store.getState()).rows[data.row]?.[HIDDEN_ROW] === true;
 
 function columnDef(store: SheetStore, column: SheetColumn, col: number): ColDef<GridRow> {
   const { headerName, width, type } = column;
@@ -276,6 +281,7 @@ function columnDef(store: SheetStore, column: SheetColumn, col: number): ColDef<
       [ACTIVE_CELL]: isActive,
       'sheet-selected': (cell) => !isActive(cell) && isSelected(store, { row: cell.rowIndex, col }),
       'sheet-number': ({ data }) => typeof getCellDisplayValue(cellOf(data)) === 'number',
+      'sheet-hidden': ({ data }) => column.isHidden === true || isRowHidden(store, data),
       'sourced-claim-cell': ({ data }) => isSourcedClaimCell(cellOf(data)),
       'formula-frozen': ({ data }) => {
         const cell = cellOf(data);

@@ -7,6 +7,7 @@ import {
   isFormulaCell,
   type PlainCell,
   type Sheet,
+  type SheetRow,
   sheetsOf,
   type SpreadsheetContent,
 } from '../content.ts';
@@ -49,13 +50,17 @@ export class Workbook {
   }
 
   /** Row by row, each cell through `read`. */
-  map<Value>(range: RangeReference, read: (cell: Cell | undefined) => Value): Value[][] {
+  map<Value>(
+    range: RangeReference,
+    read: (cell: Cell | undefined, row: SheetRow | undefined) => Value,
+  ): Value[][] {
     const { from, to } = this.clip(range);
     const sheet = this.sheetNamed(range.sheet);
     const grid: Value[][] = [];
     for (let row = from.row; row <= to.row; row++) {
-      const cells = [read(cellAt(sheet, row, from.col))];
-      for (let col = from.col + 1; col <= to.col; col++) cells.push(read(cellAt(sheet, row, col)));
+      const record = sheet?.rows[row - 1];
+      const cells = [read(cellAt(sheet, row, from.col), record)];
+      for (let col = from.col + 1; col <= to.col; col++) cells.push(read(cellAt(sheet, row, col), record));
       grid.push(cells);
     }
     return grid;

@@ -12,7 +12,7 @@ import {
   valueAsText,
   valueOrError,
 } from '../../formulas/index.ts';
-import { isFormulaCell } from '../content.ts';
+import { type Cell, HIDDEN_ROW, isFormulaCell, type SheetRow } from '../content.ts';
 import { compareCells, fail, type Grid, perRange } from './cellValues.ts';
 import { type CellReference, isOneCell, parseReference, type RangeReference } from './references.ts';
 import { findFunction, numberIn } from './sheetFunctions.ts';
@@ -97,11 +97,7 @@ export function sheetScope(workbook: Workbook, here: CellReference): FormulaScop
       case 'COLUMN':
         return position(name === 'ROW' ? 'row' : 'col', first);
       case 'SUBTOTAL':
-        return apply(
-          AGGREGATES[(toNumber(valueOf(first)) % 100) - 1] ?? fail('#VALUE!'),
-          rest,
-          withoutSubtotals,
-        );
+        return subtotal(toNumber(valueOf(first)), rest);
       case 'SUM': {
         const range = rest.length === 0 ? rangeOf(first, here.sheet) : null;
         const isColumn = range && range.from.col === range.to.col && !isOneCell(range);
@@ -137,11 +133,15 @@ export function sheetScope(workbook: Workbook, here: CellReference): FormulaScop
     return axis === 'col' ? [numbers] : numbers.map((number) => [number]);
   }
 
-  function withoutSubtotals(node: FormulaNode): unknown {
-    const range = rangeOf(node, here.sheet);
-    if (!range) return valueOf(node);
-    return workbook.map(range, (cell) =>
-      isFormulaCell(cell) && /\bSUBTOTAL\(/i.test(cell.formula) ? null : operandOf(cell),
-    );
+  /** Above 100 it leaves out hidden rows, and always other subtotals. */
+  function subtotal(kind: number, args: FormulaNode[]): unknown {
+    const isLeftOut = (cell: Cell | undefined, row: SheetRow | undefined) =>
+      (kind > 100 && row?.[HIDDEN_ROW] === true) ||
+      (isFormulaCell(cell) && /\bSUBTOTAL\(/i.test(cell.formula));
+    return apply(AGGREGATES[(kind % 100) - 1] ?? fail('#VALUE!'), args, (node) => {
+      const range = rangeOf(node, here.sheet);
+      if (!range) return valueOf(node);
+      return workbook.map(range, (cell, row) => (isLeftOut(cell, row) ? null : operandOf(cell)));
+    });
   }
 }
