@@ -134,6 +134,14 @@ export {
 } from './retrieval/projectKnowledge.ts';
 export { buildRetrievalQuery, formatRelevantContext } from './retrieval/promptText.ts';
 export type { Found } from './retrieval/ranking.ts';
+export {
+  LATER_PAPERS_CHARS,
+  type LaterPapers,
+  moreLaterPapers,
+  papersAfter,
+  papersAfterFound,
+} from './retrieval/laterPapers.ts';
+export { tellClaims } from './retrieval/tellClaims.ts';
 export { type RelevantKnowledge, retrieveKnowledge } from './retrieval/retrieveKnowledge.ts';
 export { isMemoryOn } from './retrieval/switchedOn.ts';
 export { retrieveRelevantContext } from './retrieval/retrieveRelevantContext.ts';

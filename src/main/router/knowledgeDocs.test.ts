@@ -12,12 +12,14 @@ import {
   llmUsage,
 } from '#main/db/index.ts';
 import {
+  dayOfDoc,
   domainCoverage,
   improveIngest,
   projectKnowledgeContent,
   updateKnowledgeDoc,
   writeKnowledgeApplicability,
 } from '#main/knowledge/index.ts';
+import { holdOutsideText } from '#main/lib/index.ts';
 import { spendTheBudget } from '#main/knowledge/spentBudget.fixture.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { KNOWLEDGE_TEMPLATES } from '#shared/knowledge/index.ts';
@@ -135,6 +137,14 @@ test('an upload becomes a document or one sentence, and leaves no file behind', 
   await expect(upload('/../../logs/x.html', '<p>Out</p>')).rejects.toMatchObject(noText);
   await expect(upload('docx', 'no zip')).rejects.toThrow('This file is damaged');
   expect([readdirSync(path.join(data, 'uploads')), await titles()]).toEqual([[], ['terms.v2']]);
+});
+
+test('a text from a file is as old as the file, and may be a stranger’s; a typed one is neither', async () => {
+  const fileMtime = '2023-04-11T09:00:00.000Z';
+  const brought = await docs.create({ ...w, title: 'Handbook', content: '18 days off', fileMtime });
+  const typed = await docs.create({ ...w, title: 'Note', content: '22 days off' });
+  expect([dayOfDoc(brought), dayOfDoc(typed)]).toEqual(['2023-04-11', typed.updatedAt.slice(0, 10)]);
+  expect([holdOutsideText([brought.id]), holdOutsideText([typed.id])]).toEqual([true, false]);
 });
 
 describe('moving a workspace document', () => {

@@ -3,6 +3,7 @@ import { moveToKnowledge } from '#main/documents/index.ts';
 import * as knowledge from '#main/knowledge/index.ts';
 import { draftGuideline } from '#main/runtime/index.ts';
 import {
+  FileTimeSchema,
   KnowledgeActivationModeSchema,
   KnowledgeDocFieldsSchema,
   KnowledgeFolderNameSchema,
@@ -23,7 +24,7 @@ export const knowledgeDocsRouter = router({
     .query(({ input }) => knowledge.listKnowledgeDocs(input)),
   getById: ofDoc.query(({ input }) => knowledge.getKnowledgeDoc(input.id) ?? null),
   create: inWorkspace
-    .input(KnowledgeDocFieldsSchema)
+    .input(KnowledgeDocFieldsSchema.extend({ fileMtime: FileTimeSchema }))
     .mutation(({ input }) => knowledge.createKnowledgeDoc(input)),
   update: ofDoc
     .input(KnowledgeDocFieldsSchema.extend({ typedOver: z.string().optional() }))

@@ -16,6 +16,9 @@ export type KnowledgeActivationMode = z.infer<typeof KnowledgeActivationModeSche
 
 export const KnowledgeFolderNameSchema = z.string().trim().min(1).max(1000);
 
+/** When a file was last changed: its text is as old as that, whenever it is brought in. */
+export const FileTimeSchema = z.iso.datetime().optional();
+
 /** What the owner can set. No field has a default here, so that an update changes only what it names. */
 export const KnowledgeDocFieldsSchema = z
   .object({
@@ -47,6 +50,7 @@ export const KnowledgeUploadSchema = z.object({
   format: z.string(),
   folder: KnowledgeFolderNameSchema.optional(),
   title: z.string().optional(),
+  fileMtime: FileTimeSchema,
 });
 export type KnowledgeUpload = z.infer<typeof KnowledgeUploadSchema>;
 

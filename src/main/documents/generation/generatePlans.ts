@@ -42,7 +42,14 @@ const log = createLogger('generation');
 const CLARIFY_TOKENS = 500;
 const SPEC_TOKENS = 4000;
 const CONTENT_TOKENS = 16_000;
-const NO_CONTEXT = { guidelines: [], memories: [], contextFiles: [], knowledge: [], totalChars: 0 };
+const NO_CONTEXT = {
+  guidelines: [],
+  memories: [],
+  contextFiles: [],
+  laterPapers: [],
+  knowledge: [],
+  totalChars: 0,
+};
 
 const retrieve = ({ intent, workspaceId }: GenerationRequest, warning: string): Promise<WritingContext> =>
   retrieveWritingContext({ query: intent, workspaceId }).catch((err: unknown) => {

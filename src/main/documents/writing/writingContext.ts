@@ -49,6 +49,9 @@ export function formatWritingContext(context: WritingContext): string | undefine
     'Workspace Memories': context.memories.map(({ content }) => item(undefined, content)),
     'Workspace Knowledge': context.knowledge.map(({ title, statement }) => item(title, statement)),
     'Reference Materials': context.contextFiles.map(({ filename, content }) => item(filename, content)),
+    'Later papers (what differs from the above holds, unless it is a draft)': context.laterPapers.map(
+      ({ name, content }) => item(name, content),
+    ),
   }).flatMap(([heading, items]) => (items.length > 0 ? [`### ${heading}\n${items.join('\n')}`] : []));
   if (sections.length === 0) return undefined;
   return [
@@ -80,6 +83,7 @@ export async function resolveWritingContext({
       guidelines: found.guidelines.filter(isWanted),
       memories: found.memories.filter(isWanted),
       contextFiles: found.contextFiles.filter(isWanted),
+      laterPapers: found.laterPapers.filter(isWanted),
       knowledge: found.knowledge.filter(
         ({ paperIds }) => !paperIds || paperIds.some((id) => !excludedIds?.has(id)),
       ),
@@ -103,6 +107,7 @@ async function gatherWritingContextAgentic({
   }
   try {
     const tools = [searchWorkspace, getEntity];
+    const context = outsideAnyTurn(workspaceId);
     const { finalAssistantText, turns, terminationReason, messages, budget } = await runToolLoop({
       model,
       workspaceId,
@@ -115,7 +120,7 @@ async function gatherWritingContextAgentic({
       async applyTool(name: string, args: ToolInput, nextState: object) {
         const tool = tools.find((known) => known.name === name);
         const output = tool
-          ? await tool.execute(args, outsideAnyTurn(workspaceId, name))
+          ? await tool.execute(args, { ...context, toolCallName: name })
           : { error: `unknown tool: ${name}` };
         return { result: JSON.stringify(output).slice(0, MAX_RESULT_CHARS), nextState };
       },
@@ -142,9 +147,8 @@ async function gatherWritingContextAgentic({
   }
 }
 
-const outsideAnyTurn = (workspaceId: string, toolCallName: string): ToolExecutionContext => ({
+const outsideAnyTurn = (workspaceId: string): Omit<ToolExecutionContext, 'toolCallName'> => ({
   workspaceId,
-  toolCallName,
   task: { workspaceId } as ToolExecutionContext['task'],
   emit: () => {},
   trace: [],

@@ -21,7 +21,7 @@ export const NO_TEXT_IN_FILE =
   'Could not extract any text from this file (it may be scanned, image-only, password-protected, or empty).';
 
 export async function uploadKnowledgeFile(upload: KnowledgeUpload): Promise<KnowledgeDoc> {
-  const { workspaceId, fileName, format, folder, title } = upload;
+  const { workspaceId, fileName, format, folder, title, fileMtime } = upload;
   const text = await textOfUpload(upload);
   if (text.trim() === '') {
     log.warn({ format, fileName }, 'Knowledge-doc upload produced empty content');
@@ -32,6 +32,7 @@ export async function uploadKnowledgeFile(upload: KnowledgeUpload): Promise<Know
     workspaceId,
     title: title || fileName.replace(/(?<=.)\.[^.]*$/, '') || 'Untitled',
     folder,
+    fileMtime,
     contentOriginal: text,
   });
   markOutsideText(workspaceId, { type: 'context_file', id: doc.id });

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { and, count, eq, isNull, sql } from 'drizzle-orm';
 import { getDb, knowledgeDocs as docs } from '#main/db/index.ts';
+import { markOutsideText } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { KNOWLEDGE_FOLDERS, type KnowledgeDocFields } from '#shared/knowledge/index.ts';
 import { listVaultFolderTree } from '../folders/vaults.ts';
@@ -83,13 +84,15 @@ export function listKnowledgeDocs(filter: {
 
 /** With an address, it waits for the page; a page that cannot be read leaves the document as it was given. */
 export async function createKnowledgeDoc(
-  input: KnowledgeDocFields & { workspaceId: string },
+  input: KnowledgeDocFields & { workspaceId: string; fileMtime?: string | undefined },
 ): Promise<KnowledgeDoc> {
   const { title, sourceUrl, syncSchedule = 'manual' } = input;
   const doc = addKnowledgeDoc({
     ...input,
     title: title || (sourceUrl ? titleFromUrl(sourceUrl) : 'Untitled'),
   });
+  // Whoever wrote the file, it was not typed here.
+  if (input.fileMtime) markOutsideText(input.workspaceId, { type: 'context_file', id: doc.id });
   if (!sourceUrl) return doc;
   await urlSyncService.syncOne(doc.id).catch((err: unknown) => {
     log.warn({ err, docId: doc.id }, 'Initial URL sync failed');

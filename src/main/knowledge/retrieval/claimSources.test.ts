@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { getDb, knowledgeClaims } from '#main/db/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { listLearntFacts, removeLearntFact } from '../company/learntFacts.ts';
 import { addKnowledgeDoc, getKnowledgeDoc, setDocColumns } from '../docs/docStore.ts';
@@ -9,6 +10,7 @@ import { unreadDocs } from '../refresh/materials.ts';
 import { markTakenIn } from '../refresh/writeRound.ts';
 import { factLines } from '../wiki/pageTexts.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
+import { tellClaims } from './tellClaims.ts';
 
 useTestDatabase();
 
@@ -77,6 +79,8 @@ test('of two papers that contradict each other the newer one is believed, whiche
   const signed = readPaper('Contract', '60', '2026-02-03T10:00:00.000Z');
   readPaper('Contract of 2024', '14', '2024-02-03T10:00:00.000Z');
   expect(await facts()).toEqual([expect.stringContaining('60 days')]);
+  const claims = getDb().select({ id: knowledgeClaims.id }).from(knowledgeClaims).all();
+  expect(tellClaims(claims.map(({ id }) => id)).map(({ told }) => told)).toEqual(await facts());
   const kestrel = knowledgeCore.upsertEntity({
     workspaceId,
     type: 'organization',

@@ -3,6 +3,7 @@ import { getDb, knowledgeDocs, memoryItems } from '#main/db/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { isProfileInvitation } from '../memory/userProfile.ts';
+import { papersAfterFound } from './laterPapers.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms } from './queryTerms.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
@@ -18,6 +19,8 @@ export interface WritingContext {
   guidelines: { id: string; name: string; content: string }[];
   memories: { id: string; content: string }[];
   contextFiles: { id: string; filename: string; content: string }[];
+  /** Written after the papers that were found, which they may have changed. */
+  laterPapers: { id: string; name: string; content: string }[];
   knowledge: { title?: string; statement: string; paperIds?: string[] }[];
   totalChars: number;
 }
@@ -52,10 +55,18 @@ export async function retrieveWritingContext({
     found.contextFiles.filter(({ id }) => isOfBusiness(id)),
     standing.contextFiles,
   );
+  const later = whileRoom(
+    papersAfterFound(workspaceId, found).papers.map(({ id, title, changedOn, says }) => ({
+      id,
+      name: `${changedOn}, ${title}`,
+      content: says,
+    })),
+  );
   return {
     guidelines: guidelines.map(({ id, name, content }) => ({ id, name, content })),
     memories: memories.map(({ id, content }) => ({ id, content })),
     contextFiles: contextFiles.map(({ id, name, content }) => ({ id, filename: name, content })),
+    laterPapers: later,
     knowledge: graph.map(({ kind, title, content, paperIds }) => ({
       ...(kind !== 'claim' && { title }),
       statement: content,

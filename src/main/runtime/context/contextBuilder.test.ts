@@ -22,7 +22,7 @@ import {
   upsertSetting,
 } from '#main/db/index.ts';
 import { knowledgeCore, saveOrganizationFact, upsertUserProfile } from '#main/knowledge/index.ts';
-import { normalizeKnowledgeContent } from '#main/lib/index.ts';
+import { markOutsideText, normalizeKnowledgeContent } from '#main/lib/index.ts';
 import { createCustomTool } from '#main/tools/index.ts';
 import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
@@ -197,6 +197,18 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
   const attached = await build({ contextRefs }, 'Log this');
   expect(attached.notes).toContain('The owner gave you "Doc d", "Doc scan" for this: read them first.');
   expect(attached.notes).toContain('- [artifact] "Doc scan" [id:scan]');
+});
+
+test('what was written since stands beside an older paper that the message has found, as outside text', async () => {
+  addFile('farrier', 'The farrier takes $140.', { fileMtime: '2025-02-03T09:00:00Z' });
+  addFile('letter', 'From September I ask $155 for shoeing.', { fileMtime: '2026-08-19T09:00:00Z' });
+  markOutsideText('w', { type: 'context_file', id: 'letter' });
+  const asked = await build({}, 'What does the farrier take?');
+  expect(asked.notes).toMatch(/# Later papers\n.*\n- 2026-08-19, File letter: From September I ask \$155/);
+  expect(asked.hasOutsideText).toBe(true);
+  const conversationHistory = [{ role: 'user', content: withNotes(asked.notes, 'What?') }] as never;
+  expect((await build({ conversationHistory }, 'And the farrier?')).notes).not.toContain('$155');
+  expect((await build({}, 'Good morning')).notes).not.toContain('$155');
 });
 
 test('a fact from the graph reaches the turn that asks about it, unless the owner has left it out', async () => {

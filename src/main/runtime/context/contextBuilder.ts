@@ -18,6 +18,7 @@ import {
 import { identityLayer } from './layers/identity.ts';
 import { integrationsLayer } from './layers/integrations.ts';
 import { foundMemoryLayer, pinnedMemoryLayer, toldFactsLayer } from './layers/memory.ts';
+import { laterPapersLayer } from './layers/laterPapers.ts';
 import { libraryLayer } from './layers/library.ts';
 import { ownerLayer } from './layers/owner.ts';
 import { playbookSpecLayer } from './layers/playbookSpec.ts';
@@ -73,10 +74,10 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
 }
 
 /** Also of what is only named: a name can speak as well. Knowledge has its kind before the id. */
-const idsIn = (material: TurnMaterial): string[] =>
-  Object.values(material)
-    .flat()
-    .map(({ id }: { id: string }) => id.replace(/^(?:claim|entity|projection):/, ''));
+const idsIn = ({ laterPapers, ...material }: TurnMaterial): string[] =>
+  [...Object.values(material).flat(), ...laterPapers.papers].map(({ id }: { id: string }) =>
+    id.replace(/^(?:claim|entity|projection):/, ''),
+  );
 
 /** From what holds for everybody to what holds for this agent and its work. */
 function standingPrompt(draft: PromptDraft): string {
@@ -116,6 +117,7 @@ function notesFor(draft: PromptDraft, today: string): string {
     edited?.outline,
     relevanceHintsLayer(draft),
     workspaceContextLayer(draft, 'chosen'),
+    laterPapersLayer(draft),
     relevantDocumentsLayer(draft),
     todosLayer(draft),
     foundMemoryLayer(draft),

@@ -2,7 +2,7 @@ import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
-import { readKnowledgeDoc } from '#main/knowledge/index.ts';
+import { dayOfDoc, moreLaterPapers, readKnowledgeDoc } from '#main/knowledge/index.ts';
 import { programRooms } from '#main/rooms/directory/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
@@ -10,6 +10,7 @@ import { number, oneOf, requiredText, textOrEmpty } from '../support/parseInput.
 import { entityDetails, type EntityDetails } from './entityDetails.ts';
 import { readForEditing } from './readForEditing.ts';
 import { searchableTypes, type SearchableTypeName } from './searchableTypes.ts';
+import { tellLaterPapers } from './tellLaterPapers.ts';
 
 /** What can be read by its id. */
 export const GET_ENTITY_TYPES = Object.keys(searchableTypes) as SearchableTypeName[];
@@ -28,7 +29,7 @@ type Call = z.infer<typeof CallSchema>;
 export const getEntity = defineTool({
   name: 'get_entity',
   description:
-    'Read one thing of this workspace in full. A long guideline or context file comes with an outline: read on by section, query or offset.',
+    'Read one thing of this workspace in full. A long guideline or context file comes with an outline: read on by section, query or offset. Later papers, which may have changed what a paper says, come with it: the latest word holds.',
   input: CallSchema,
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
@@ -42,13 +43,18 @@ export const getEntity = defineTool({
     name: 'Sample Artifact',
     content: 'Sample content',
   },
-  run(call, { workspaceId, task }) {
+  run(call, context) {
+    const { workspaceId, task } = context;
     const { entityType, id } = call;
     const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
     const isReadable = !access || programRooms.programRoomCanReadEntity(access, entityType, id);
     const details = isReadable ? readEntity(call, task, workspaceId) : undefined;
     if (!details) return { error: `${entityType} "${id}" not found. Use list_entities or search_workspace.` };
-    return { entityType, id, ...details };
+    const answer = { entityType, id, ...details };
+    if (entityType !== 'context_file') return answer;
+    const { papers, more } = tellLaterPapers([id], context);
+    if (papers.length === 0) return answer;
+    return { ...answer, laterPapers: papers, ...(more > 0 && { howToFindMore: moreLaterPapers(more) }) };
   },
 });
 
@@ -73,5 +79,5 @@ function readEntity(
     ...(offset !== undefined && { offset }),
     ...(limit !== undefined && { limit }),
   };
-  return { name: doc.title, ...readKnowledgeDoc(doc, { entityType, ...part }) };
+  return { name: doc.title, changedOn: dayOfDoc(doc), ...readKnowledgeDoc(doc, { entityType, ...part }) };
 }

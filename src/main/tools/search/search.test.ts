@@ -224,3 +224,22 @@ test('only a search of everything that finds nothing is a sign of missing knowle
     { kind: 'retrieval_empty', question: 'warranty' },
   ]);
 });
+
+test('an older paper comes with what was written since, which a turn is told once', async () => {
+  addKnowledge('Handbook', 'Staff', 'You get 18 days off.');
+  addKnowledge('Minutes', 'Meetings', 'Annual leave goes up to 22.');
+  getDb()
+    .update(knowledgeDocs)
+    .set({ fileMtime: '2023-04-11T09:00:00.000Z' })
+    .where(eq(knowledgeDocs.id, 'Handbook'))
+    .run();
+  const says = 'Annual leave goes up to 22.';
+  const context = toolContext();
+  const read = () => getEntity.execute({ entityType: 'context_file', id: 'Handbook' }, context);
+  expect(await read()).toMatchObject({ changedOn: '2023-04-11', laterPapers: [{ id: 'Minutes', says }] });
+  expect(await read()).not.toHaveProperty('laterPapers');
+  expect(await searchWorkspace.execute({ query: 'days off' }, toolContext())).toMatchObject({
+    matches: [{ id: 'Handbook', changedOn: '2023-04-11' }],
+    laterPapers: [{ id: 'Minutes', says }],
+  });
+});

@@ -11,6 +11,7 @@ import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { oneOfOrNone, wantedText } from '../support/parseInput.ts';
 import { searchableTypes, type SearchableType, type SearchableTypeName } from './searchableTypes.ts';
 import { queryTokens, snippetAround } from './snippets.ts';
+import { tellLaterPapers } from './tellLaterPapers.ts';
 
 /** Matches taken from the index for each type, and how many of them are shown. */
 const FTS_FETCH = 50;
@@ -25,6 +26,8 @@ export interface WorkspaceHit {
   /** Left out where the description says it already. */
   snippet?: string;
   section?: string;
+  /** Of a paper. */
+  changedOn?: string;
   score: number;
 }
 
@@ -42,7 +45,7 @@ const typeNames = Object.keys(searchableTypes) as SearchableTypeName[];
 export const searchWorkspace = defineTool({
   name: 'search_workspace',
   description:
-    'Search this workspace by what things are called and say: documents, knowledge, to-dos, memories, playbooks, agents, datasets, and the records of packs, such as tenders or watched stocks. Look here before you say that something is not known, and try other words when the hits are weak. Open a hit with get_entity.',
+    'Search this workspace by what things are called and say: documents, knowledge, to-dos, memories, playbooks, agents, datasets, and the records of packs, such as tenders or watched stocks. Look here before you say that something is not known. Name the matter in all the words that a paper may have for it. Of papers that differ, the latest holds. Open a hit with get_entity.',
   input: z.object({ query: wantedText, entityType: oneOfOrNone([...typeNames, 'any']) }),
   permissionCategory: 'read_artifacts',
   parallelSafe: true,
@@ -75,7 +78,9 @@ export const searchWorkspace = defineTool({
     const entityType = typeNames.find((name) => name === input.entityType);
     const matches = findInWorkspace(query, entityType, context);
     if (matches.length === 0 && !entityType) noteEmptySearch(query, context);
-    return { matches, count: matches.length };
+    const paperIds = matches.filter((match) => match.entityType === 'context_file').map(({ id }) => id);
+    const { papers } = tellLaterPapers(paperIds, context);
+    return { matches, count: matches.length, ...(papers.length > 0 && { laterPapers: papers }) };
   },
 });
 
@@ -133,6 +138,7 @@ function collect(entityType: SearchableTypeName, search: Search): WorkspaceHit[]
         ...(thing.description && { description: thing.description }),
         ...(!thing.description?.includes(snippet.replaceAll(/^…|…$/g, '')) && { snippet }),
         ...(section && { section }),
+        ...(thing.changedOn && { changedOn: thing.changedOn }),
         score: Math.round(score * 100) / 100,
       };
     });

@@ -9,7 +9,6 @@ import {
   datasets,
   feedItems,
   getDb,
-  knowledgeClaims,
   knowledgeDocs,
   knowledgeEntities,
   memoryItems,
@@ -17,7 +16,14 @@ import {
   skills,
   todos,
 } from '#main/db/index.ts';
-import { bestSectionFor, bestWindow, type KnowledgeDocText, readingModelFor } from '#main/knowledge/index.ts';
+import {
+  bestSectionFor,
+  bestWindow,
+  dayOfDoc,
+  type KnowledgeDocText,
+  readingModelFor,
+  tellClaims,
+} from '#main/knowledge/index.ts';
 import { isOfIncognitoChat } from '#main/lib/index.ts';
 import {
   AGENT_BUILDER_ID_PREFIX,
@@ -36,6 +42,8 @@ export interface FoundThing {
   name: string;
   entityType?: string;
   description?: string;
+  /** Of a paper: the day of its last change. */
+  changedOn?: string;
   text?(): string;
   located?(query: string): { snippet: string; section?: string };
 }
@@ -69,7 +77,9 @@ const readKnowledgeDocs = (ids: string[]): FoundThing[] =>
     .map((doc) => ({
       id: doc.id,
       name: doc.title,
-      entityType: isGuideline(doc) ? 'guideline' : 'context_file',
+      ...(isGuideline(doc)
+        ? { entityType: 'guideline' }
+        : { entityType: 'context_file', changedOn: dayOfDoc(doc) }),
       located: (query) => locateInKnowledgeDoc(doc, query),
     }));
 
@@ -193,12 +203,7 @@ export const searchableTypes = {
   },
   knowledge_claim: {
     ftsType: 'claim',
-    read: (ids) =>
-      getDb()
-        .select({ id: knowledgeClaims.id, name: knowledgeClaims.statement })
-        .from(knowledgeClaims)
-        .where(and(inArray(knowledgeClaims.id, ids), eq(knowledgeClaims.status, 'active')))
-        .all(),
+    read: (ids) => tellClaims(ids).map(({ id, told }) => ({ id, name: told })),
   },
   knowledge_entity: {
     ftsType: 'knowledge_entity',

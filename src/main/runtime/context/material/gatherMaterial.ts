@@ -1,6 +1,12 @@
 import { and, desc, eq, inArray } from 'drizzle-orm';
 import { getDb, guidelines, skills, todos } from '#main/db/index.ts';
-import { type Found, type RelevantKnowledge, retrieveKnowledge } from '#main/knowledge/index.ts';
+import {
+  type Found,
+  type LaterPapers,
+  papersAfterFound,
+  type RelevantKnowledge,
+  retrieveKnowledge,
+} from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen, type Reason } from './choose.ts';
 import { chooseDocuments, type TurnDocument } from './documents.ts';
 import { chooseKnowledgeFiles, type KnowledgeFiles } from './knowledgeFiles.ts';
@@ -20,6 +26,8 @@ export interface TurnMaterial extends KnowledgeFiles, TurnMemories {
   todos: TurnTodo[];
   pinned: PinnedKnowledge[];
   graph: RelevantKnowledge['graph'];
+  /** Written after what was found, which they may have changed. */
+  laterPapers: LaterPapers;
 }
 
 export async function gatherMaterial(request: PromptRequest): Promise<TurnMaterial> {
@@ -38,17 +46,24 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
   const pinned = pinnedKnowledgeMemories(workspaceId, agent).filter(({ id }) =>
     request.mayUse('knowledge', { id: id.slice(id.indexOf(':') + 1), why: 'linked' }),
   );
+  const files = chooseKnowledgeFiles(request, relevant, resourceIds('context_file'));
+  const graph = relevant.graph.filter(
+    ({ id }) =>
+      !pinned.some((unit) => unit.id === id) && request.mayUse('knowledge', { id, why: 'relevant' }),
+  );
   return {
-    ...chooseKnowledgeFiles(request, relevant, resourceIds('context_file')),
+    ...files,
     rules: chooseRules(request),
     skills,
     documents: chooseDocuments(request, relevant.artifacts, resourceIds('artifact')),
     todos: chooseTodos(request),
     ...chooseMemories(request, relevant.memories),
     pinned,
-    graph: relevant.graph.filter(
-      ({ id }) =>
-        !pinned.some((unit) => unit.id === id) && request.mayUse('knowledge', { id, why: 'relevant' }),
+    graph,
+    laterPapers: papersAfterFound(
+      workspaceId,
+      { contextFiles: files.contextFiles.filter(({ why }) => why === 'relevant'), graph },
+      ({ id }) => request.mayUse('context_file', { id, why: 'relevant' }),
     ),
   };
 }

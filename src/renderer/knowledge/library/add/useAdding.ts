@@ -167,9 +167,17 @@ async function uploadKnowledgeFile(
       `This file is larger than ${MAX_MEGABYTES} MB. Split it, or save it without its pictures.`,
     );
   }
+  const fileMtime = new Date(file.lastModified).toISOString();
   if (!isBinary)
-    return knowledgeDocs.create.mutate({ workspaceId, title, content: await file.text(), folder });
+    return knowledgeDocs.create.mutate({ workspaceId, title, content: await file.text(), folder, fileMtime });
   const sourcePath = file.size > MAX_SENT_BYTES && (await window.desktopApi?.getPathForFile(file));
   const source = sourcePath ? { sourcePath } : { fileBase64: await blobToBase64(file) };
-  return knowledgeDocs.uploadFile.mutate({ workspaceId, fileName: file.name, ...source, format, folder });
+  return knowledgeDocs.uploadFile.mutate({
+    workspaceId,
+    fileName: file.name,
+    ...source,
+    format,
+    folder,
+    fileMtime,
+  });
 }
