@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { scheduleInWords } from '../workflowSchedule.ts';
 import { cronForRoomBackgroundInterval } from './backgroundInterval.ts';
 import { roomSetupCompanySchema } from './companyRecord.ts';
-import { CHARTER_GOAL_MAX, CHARTER_GUARDRAILS_MAX } from './operationalPlan.ts';
+import { CHARTER_GOAL_MAX, CHARTER_GUARDRAILS_MAX, programRoomCadenceSchema } from './operationalPlan.ts';
 import { roomBackgroundDailyAtSchema } from './roomBackground.ts';
 import { STANDING_RULE_MAX } from './wallTabs.ts';
 
@@ -50,8 +50,17 @@ export const setupSettingsSchema = z.object({
   checks: roomSetupChecksSchema.optional(),
   crewAdd: z.array(z.object({ agentId: z.string(), name: z.string() })).optional(),
   firstPass: z.boolean().optional(),
-  /** The plan's work, which the card only shows. */
-  responsibilities: z.array(z.object({ title: z.string(), cadence: z.string() })).optional(),
+  /** The plan's work. Of a job that is to run at other times, `change` says which, and `before` when it ran. */
+  responsibilities: z
+    .array(
+      z.object({
+        title: z.string(),
+        cadence: z.string(),
+        before: z.string().optional(),
+        change: z.object({ key: z.string(), cadence: programRoomCadenceSchema }).optional(),
+      }),
+    )
+    .optional(),
   company: roomSetupCompanySchema.optional(),
   dailyScan: z.boolean().optional(),
   /** What a change replaces. */

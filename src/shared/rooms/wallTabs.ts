@@ -6,6 +6,11 @@ export const MAX_PINNED_WALL_TABS = 8;
 /** In characters, after white space is collapsed. */
 export const STANDING_RULE_MAX = 500;
 
+/** Standing rules that say the same have the same key. */
+export const standingRuleKey = (text: string): string => cleanRule(text).toLowerCase();
+
+export const cleanRule = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
+
 export const objectTabParamsSchema = z.object({ ref: roomSourceRefSchema });
 
 /** A card, an answer or a document that the owner pinned on a room's wall. */

@@ -10,6 +10,7 @@ export const roomTools = {
   },
   open_wall_tab: {
     class: 'write',
+    keepsCards: true,
     words: { label: 'Open tab', running: 'Opening a tab', done: 'Opened a tab' },
     atHand: ['conversation'],
     onCall: ['setup', 'source_review', 'finite_preparation', 'workflow'],
@@ -43,6 +44,7 @@ export const roomTools = {
   },
   begin_program_work_session: {
     class: 'write',
+    keepsCards: true,
     roomPart: 'source_review',
     atHand: ['source_review'],
     onCall: ['finite_preparation'],
@@ -51,6 +53,7 @@ export const roomTools = {
   },
   commit_program_work_batch: {
     class: 'write',
+    keepsCards: true,
     roomPart: 'source_review',
     atHand: ['source_review'],
     onCall: ['finite_preparation'],
@@ -59,6 +62,7 @@ export const roomTools = {
   },
   complete_program_work_session: {
     class: 'write',
+    keepsCards: true,
     roomPart: 'source_review',
     atHand: ['source_review'],
     onCall: ['finite_preparation'],
@@ -74,6 +78,7 @@ export const roomTools = {
   },
   publish_room_result: {
     class: 'write',
+    keepsCards: true,
     roomPart: 'card',
     atHand: ['conversation', 'source_review', 'finite_preparation'],
     onCall: ['setup', 'workflow'],
@@ -83,12 +88,14 @@ export const roomTools = {
   },
   save_room_next_action: {
     class: 'write',
+    keepsCards: true,
     atHand: ['finite_preparation'],
     onCall: ['conversation', 'setup', 'source_review', 'workflow'],
     words: { label: 'Suggest next step', running: 'Suggesting a next step', done: 'Suggested a next step' },
   },
   record_room_answers: {
     class: 'write',
+    keepsCards: true,
     roomPart: 'card',
     atHand: ['conversation', 'finite_preparation'],
     onCall: ['setup', 'source_review', 'workflow'],
@@ -102,6 +109,7 @@ export const roomTools = {
   },
   leave_card_unchanged: {
     class: 'write',
+    keepsCards: true,
     words: { label: 'Leave card', running: 'Leaving the card as it is', done: 'Left the card as it is' },
     roomPart: 'card',
     atHand: ['conversation', 'finite_preparation'],
@@ -109,6 +117,7 @@ export const roomTools = {
   },
   finish_card_action: {
     class: 'write',
+    keepsCards: true,
     roomPart: 'card',
     atHand: ['conversation', 'finite_preparation'],
     onCall: ['setup', 'source_review', 'workflow'],

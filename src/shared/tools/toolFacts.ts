@@ -60,6 +60,8 @@ export interface ToolFacts {
   words?: ToolWords;
   /** Bookkeeping of the agent, which the plan, the sources or a card show already. */
   isQuiet?: true;
+  /** It keeps a room's cards and tabs in order. Where it failed and the agent found another way, nothing is missing. */
+  keepsCards?: true;
   setting?: ToolSetting;
   /** The owner may give it to an agent of his that has a list of tools. */
   isGivenToAgents?: true;

@@ -67,13 +67,21 @@ function readOnlyReason(
     : undefined;
 }
 
+const literalFieldsOf = ({ toolName }: PhysicalStep): ConfigurationField[] =>
+  describeLiteralFields(toolName && buildAvailableToolCatalog().availableTools.get(toolName)?.inputSchema);
+
 function toolFieldsOf(step: PhysicalStep | undefined): ConfigurationField[] {
   if (!step?.toolName) return [];
   const wired = new Set(step.inputSources?.map(({ toField }) => toField));
-  const tool = buildAvailableToolCatalog().availableTools.get(step.toolName);
-  return describeLiteralFields(tool?.inputSchema).filter(
+  return literalFieldsOf(step).filter(
     ({ key }) => !QUERY_KEYS.has(key) && !wired.has(key) && !wired.has(key.split('.')[0] ?? key),
   );
+}
+
+/** A step whose tool reads a page or a list by its address has nothing to search for. */
+function takesQuery({ query }: SemanticOperation, step: PhysicalStep | undefined): boolean {
+  const fields = step ? literalFieldsOf(step) : [];
+  return Boolean(query) || fields.length === 0 || fields.some(({ key }) => QUERY_KEYS.has(key));
 }
 
 function configurationOf(draft: EditedDraft, operationId: string): StepConfiguration {
@@ -81,7 +89,8 @@ function configurationOf(draft: EditedDraft, operationId: string): StepConfigura
   const row = draft.steps.find(({ stepId }) => stepId === operationId);
   const reason = readOnlyReason(draft, operation, row);
   const searches = operation?.type === 'search_records' || operation?.type === 'fetch_records';
-  const fields = operation ? OPERATION_FIELDS.filter(({ key }) => searches || key !== 'query') : [];
+  const hasQuery = operation && searches && takesQuery(operation, row?.physicalStepSnapshot);
+  const fields = operation ? OPERATION_FIELDS.filter(({ key }) => hasQuery || key !== 'query') : [];
   const toolFields = searches ? toolFieldsOf(row?.physicalStepSnapshot) : [];
   const toolArgs = operation?.toolArgs ?? {};
   const members: Record<string, unknown> = { query: '', completionGuidance: [], ...operation };

@@ -1,3 +1,4 @@
+import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
 import type { PlaybookCopy } from '../preparation/request.ts';
 
 /**
@@ -7,6 +8,8 @@ import type { PlaybookCopy } from '../preparation/request.ts';
 export interface HookHost {
   /** Whether it decides itself when the playbook runs. */
   keepsTimeOf?(workspaceId: string, playbookId: string): boolean;
+  /** Takes over the times that the playbook was given, where its own plan says when it runs. False when nothing changed. */
+  followSchedule?(workspaceId: string, playbookId: string, trigger: TriggerConfig): boolean;
   /** Whether a scheduled run of the playbook would compete with its own work. */
   holdsBack?(workspaceId: string, playbookId: string): boolean;
   /** Does what the schedule stands for in place of the playbook's run; nothing when it has nothing of its own. */
@@ -65,6 +68,7 @@ export function registerHookHost(host: HookHost): () => void {
 /** It speaks for all hosts as one. */
 export const hookHosts = {
   keepsTimeOf: (...playbook) => hosts.some((host) => host.keepsTimeOf?.(...playbook)),
+  followSchedule: (...given) => hosts.some((host) => host.followSchedule?.(...given)),
   holdsBack: (...playbook) => hosts.some((host) => host.holdsBack?.(...playbook)),
   async startInstead(firing) {
     for (const host of hosts) {

@@ -24,6 +24,8 @@ export function syncPlaybookTrigger(
     leaveToRoom(playbookId, trigger, workspaceId);
     return;
   }
+  // The host has then set the hook from its plan.
+  if (trigger && hookHosts.followSchedule(workspaceId, playbookId, trigger)) return;
   const existing = automaticHookOf(playbookId) ?? (trigger ? olderJobsHookOf(playbookId) : undefined);
   const wanted = trigger && canBeDispatched(playbookId) ? wantedHook(trigger) : null;
   if (wanted) {

@@ -30,6 +30,7 @@ import { blockJob } from './jobHooks.ts';
 import {
   acceptedEntryOf,
   acceptedSetupOf,
+  jobOfPlaybook,
   jobOfRun,
   writeJob,
   type JobRow,
@@ -113,11 +114,7 @@ const claimWaitingForBudget = ({ id, roomId }: JobRow) =>
 const claimProgramRoomResponsibilityRun: JobClaims['claim'] = (firing) => {
   const { workspaceId, playbookId, triggerKey, triggerKind } = firing;
   const db = getDb();
-  const job = db
-    .select()
-    .from(jobs)
-    .where(and(eq(jobs.playbookId, playbookId), eq(jobs.workspaceId, workspaceId)))
-    .get();
+  const job = jobOfPlaybook(workspaceId, playbookId);
   if (!job) throw refusal('Room responsibility binding not found.');
   requireClaimable(job);
 

@@ -60,6 +60,13 @@ export function requireJob(
   return job;
 }
 
+export const jobOfPlaybook = (workspaceId: string, playbookId: string): JobRow | undefined =>
+  getDb()
+    .select()
+    .from(jobs)
+    .where(and(eq(jobs.playbookId, playbookId), eq(jobs.workspaceId, workspaceId)))
+    .get();
+
 export const writeJob = (id: string, change: Partial<JobRow>): void =>
   void getDb()
     .update(jobs)

@@ -3,6 +3,7 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { connections, feedItems, getDb, hooks, programRoomSetups, programs } from '#main/db/index.ts';
 import { startHooks } from '#main/engine/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
+import { updatePlaybook } from '#main/runtime/index.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { changeGmailConnection } from '../cards/replies/replyRoom.fixture.ts';
@@ -100,6 +101,21 @@ it('activates again without a second row or hook', () => {
     { type: 'schedule', active: true, config: { cron: '0 * * * *' } },
   ]);
   expect(jobs().map(({ nextEligibleAt }) => nextEligibleAt !== null)).toEqual([true, true, false]);
+});
+
+it('runs at the times that its workflow was given, also once it was paused and resumed', () => {
+  const { jobs } = addRoomWithJobs({ cadence: HOURLY });
+  const [job] = activate();
+  const cron = () => getDb().select().from(hooks).get()?.config;
+  updatePlaybook({
+    id: job!.playbookId,
+    trigger: { type: 'schedule', enabled: true, schedule: '0 9 * * 2' },
+  });
+  expect(cron()).toMatchObject({ cron: '0 9 * * 2', catchUpMissed: true });
+  pause(job!.id);
+  pause(job!.id, false);
+  expect(cron()).toMatchObject({ cron: '0 9 * * 2' });
+  expect(jobs()[0]?.cadence.description).toBe('Tuesdays at 9:00 AM');
 });
 
 it('blocks a job at its next firing once the accepted setup has changed', () => {

@@ -14,26 +14,39 @@ import {
   JOB_SCHEDULES,
   type JobSchedule,
   operationalPlanOf,
+  type ProgramRoomCadence,
   programRoomOperationalPlanSchema,
   type ProgramRoomResponsibility,
 } from '#shared/rooms/index.ts';
+import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
+import { scheduleInWords } from '#shared/workflowSchedule.ts';
 import { localStoredProgram } from '../definitions/programs.ts';
 import { rekeyRoomResponsibility, requireEntry } from './activateJobs.ts';
-import { acceptedSetupOf, requireJob, type AcceptedSetup, type JobRow } from './jobRows.ts';
+import {
+  acceptedEntryOf,
+  acceptedSetupOf,
+  jobOfPlaybook,
+  listJobRows,
+  requireJob,
+  type AcceptedSetup,
+  type JobRow,
+} from './jobRows.ts';
 
 export const WORKFLOW_NOT_FOUND = 'Workflow not found in this room.';
 const OWNER_ADDED = '-owner-added';
 const MAX_LABEL_CHARS = 100;
 
-function editableEntry(job: JobRow): { setup: AcceptedSetup; entry: ProgramRoomResponsibility } {
-  const setup = acceptedSetupOf(job.workspaceId, job.programId);
+function editableSetup(workspaceId: string, programId: string): AcceptedSetup {
+  const setup = acceptedSetupOf(workspaceId, programId);
   if (!setup) throw refusal('This room has no accepted setup to update.');
-  if (
-    stableJson(operationalPlanOf(localStoredProgram(job.workspaceId, job.programId))) !==
-    stableJson(setup.plan)
-  ) {
+  if (stableJson(operationalPlanOf(localStoredProgram(workspaceId, programId))) !== stableJson(setup.plan)) {
     throw refusal('The accepted room plan is stale. Review the room setup before changing it.');
   }
+  return setup;
+}
+
+function editableEntry(job: JobRow): { setup: AcceptedSetup; entry: ProgramRoomResponsibility } {
+  const setup = editableSetup(job.workspaceId, job.programId);
   return { setup, entry: requireEntry(setup, job) };
 }
 
@@ -137,18 +150,52 @@ export function setRoomServiceInPlan(
   return { changed, setupId: setup.setupId, setupRevision: setup.revision };
 }
 
-/** A paused job stays paused. */
+/** Also before the plan's jobs have begun. A paused job stays paused. */
+export function changeRoomJobCadence(
+  workspaceId: string,
+  programId: string,
+  key: string,
+  cadence: ProgramRoomCadence,
+): void {
+  const setup = editableSetup(workspaceId, programId);
+  const entry = setup.plan.responsibilities.find((one) => one.key === key);
+  if (!entry) throw refusal('This job is no longer part of the accepted setup.');
+  const timezone = cadence.timezone ?? entry.cadence.timezone;
+  const job = listJobRows(workspaceId, programId).find(({ responsibilityKey }) => responsibilityKey === key);
+  getDb().transaction(() => {
+    writeEntry(setup, { ...entry, cadence: { ...cadence, ...(timezone && { timezone }) } });
+    if (job) rekeyRoomResponsibility(workspaceId, programId, job.id);
+  });
+  scheduler.reload();
+}
+
 export function setRoomJobSchedule(
   workspaceId: string,
   programId: string,
   jobId: string,
   schedule: JobSchedule,
 ): void {
-  const { setup, entry } = editableEntry(requireJob(workspaceId, programId, jobId));
-  const { timezone } = entry.cadence;
-  getDb().transaction(() => {
-    writeEntry(setup, { ...entry, cadence: { ...JOB_SCHEDULES[schedule], ...(timezone && { timezone }) } });
-    rekeyRoomResponsibility(workspaceId, programId, jobId);
+  const { responsibilityKey } = requireJob(workspaceId, programId, jobId);
+  changeRoomJobCadence(workspaceId, programId, responsibilityKey, JOB_SCHEDULES[schedule]);
+}
+
+/** A job's workflow has been given other times. The room's plan takes them over, or it would set its own again. */
+export function followPlaybookSchedule(
+  workspaceId: string,
+  playbookId: string,
+  { type, enabled, schedule, timezone }: TriggerConfig,
+): boolean {
+  const job = type === 'schedule' && enabled && schedule ? jobOfPlaybook(workspaceId, playbookId) : undefined;
+  if (!job || !schedule) return false;
+  const { cadence } = acceptedEntryOf(job);
+  if (cadence.mode !== 'event' && cadence.schedule === schedule && cadence.timezone === timezone)
+    return false;
+  const description = scheduleInWords(schedule);
+  changeRoomJobCadence(workspaceId, job.programId, job.responsibilityKey, {
+    mode: 'interval',
+    description,
+    schedule,
+    timezone,
   });
-  scheduler.reload();
+  return true;
 }

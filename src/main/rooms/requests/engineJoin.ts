@@ -38,6 +38,7 @@ import * as queue from './roomQueue.ts';
 import { settleBackgroundRun, validateRoomBackgroundRun } from '../jobs/background/runs.ts';
 import { holdCompetingRoomAutomation, startScheduledRoomCheck } from '../jobs/background/schedule.ts';
 import { jobClaims } from '../jobs/claims.ts';
+import { followPlaybookSchedule } from '../jobs/planEdits.ts';
 import { expenseCardHandledByQueue } from './caseQueue.ts';
 import { continueRoomCase } from './continueRoomCase.ts';
 
@@ -127,6 +128,7 @@ const roomHost: RunHost = {
 
 const hookHost: HookHost = {
   keepsTimeOf: isBackgroundManagedWorkflow,
+  followSchedule: followPlaybookSchedule,
   holdsBack: holdCompetingRoomAutomation,
   startInstead: ({ workspaceId, hookId }) => startScheduledRoomCheck(workspaceId, hookId),
   handlesChangeOf: expenseCardHandledByQueue,

@@ -13,7 +13,13 @@ import { markdownToDocument, ServiceError } from '#main/lib/index.ts';
 import { isBlockNoteDocumentJson, parseDocumentJson, type BlockDocument } from '#shared/documents/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { crewAgentNamesFor, STANDING_RULE_MAX, type ProgramDefinition } from '#shared/rooms/index.ts';
+import {
+  cleanRule,
+  crewAgentNamesFor,
+  STANDING_RULE_MAX,
+  standingRuleKey,
+  type ProgramDefinition,
+} from '#shared/rooms/index.ts';
 import { programRow, requireProgram } from '../definitions/programs.ts';
 import { legacyRoomExecutorId, resolveProgramRoom } from '../definitions/roomBinding.ts';
 import { changeExtras, listAddedCrewAgentIds, readExtras, type StandingRule } from './extrasRecord.ts';
@@ -70,7 +76,7 @@ function appendRuleToGuideline(doc: KnowledgeDoc, rule: StandingRule): void {
 export function findRule(workspaceId: string, programId: string, text: string): string | undefined {
   const doc = resolveRuleDoc(workspaceId, programId);
   const lines = (doc && blockDocumentOf(doc)?.blocks.flatMap(linesOf)) ?? [];
-  return lines.find((line) => cleanRule(line).toLowerCase() === cleanRule(text).toLowerCase());
+  return lines.find((line) => standingRuleKey(line) === standingRuleKey(text));
 }
 
 type Block = BlockDocument['blocks'][number];
@@ -119,8 +125,6 @@ function linkGuidelineToReaders(workspaceId: string, program: ProgramDefinition,
       .run();
   }
 }
-
-export const cleanRule = (text: string): string => text.replaceAll(/\s+/g, ' ').trim();
 
 const isSharedWithAll = (workspaceId: string, docId: string): boolean =>
   getKnowledgeApplicability(workspaceId, 'knowledge_doc', docId)?.scopeKey === '*';

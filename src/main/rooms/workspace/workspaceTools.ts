@@ -14,11 +14,11 @@ import {
 } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import { STANDING_RULE_MAX, tabId } from '#shared/rooms/index.ts';
+import { cleanRule, STANDING_RULE_MAX, standingRuleKey, tabId } from '#shared/rooms/index.ts';
 import { programForRoomSession } from '../definitions/roomBinding.ts';
 import { findRequest } from '../requests/requestRows.ts';
 import { readProgramSource } from './roomSources.ts';
-import { addStandingRule, cleanRule, findRule, resolveRuleDoc } from './standingRules.ts';
+import { addStandingRule, findRule, resolveRuleDoc } from './standingRules.ts';
 import { recordWallOpen } from './wallTabs.ts';
 
 /** By the conversation alone: a room's lead is not in the room when the owner talks to it elsewhere. */
@@ -90,10 +90,7 @@ export function ownersMessage(workspaceId: string, task: AgentTask): string | un
   return roomCardAction || roomCardAnswers || roomSetupEvent ? '' : request.objective;
 }
 
-const wordsOf = (text: string): string =>
-  cleanRule(text)
-    .toLowerCase()
-    .replace(/[.!]+$/, '');
+const wordsOf = (text: string): string => standingRuleKey(text).replace(/[.!]+$/, '');
 
 /** A whole sentence, since a part of one can say the opposite. */
 const isSentenceOf = (message: string, rule: string): boolean =>

@@ -84,20 +84,23 @@ function AddToTeamRoom({ agentId }: { agentId: string }) {
   if (led) return <Navigate to={led.route} replace />;
   if (!agent) {
     return agents.isFetching ? null : (
-      <ErrorState text="That agent is not available to add to your Team." detail={agents.error?.message} />
+      <ErrorState
+        text="That agent is not there any more, so it can get no room."
+        detail={agents.error?.message}
+      />
     );
   }
   const { name, role, description } = agent;
   return (
     <DescribeRoom
-      eyebrow="Add to Team"
-      title={`Add ${name} to your Team`}
-      text={`Say what ${name} should keep on top of. ${name} gets a room, and the room will ask for anything else it needs.`}
+      eyebrow="Create a room"
+      title={`What should ${name} look after?`}
+      text="Describe the outcome in everyday language. The room will ask for anything else it needs."
       maxLength={1000}
       intent={typed ?? (role?.trim() || description?.trim() || '')}
       onChange={setTyped}
       error={create.problem}
-      action={create.isPending ? SETTING_UP : 'Add to Team'}
+      action={create.isPending ? SETTING_UP : 'Create room'}
       isPending={create.isPending}
       disabled={Boolean(membership.data?.leads)}
       onSubmit={(intent) => create.mutate({ workspaceId, intent, leadAgentId: agentId })}

@@ -179,17 +179,17 @@ it('does not offer to make a room again while it is being made', async () => {
   expect(inputsOf('createFromIntent')).toHaveLength(1);
 });
 
-it('adds an agent to the team, and keeps the text when that fails', async () => {
+it('gives an agent a room, and keeps the text when that fails', async () => {
   const { main, press, field, see, inputsOf } = await open('?lead=ada', {
     'settings.getRoomSetupInterviewEnabled': () => true,
     'programs.directAgentMembership': () => ({ leads: null }),
     'programs.createFromIntent': () => Promise.reject(new Error('The disk is full.')),
   });
-  await press('Add to Team');
+  await press('Create room');
   await see('The disk is full.');
-  await expect.element(field('Add Ada to your Team')).toHaveValue('Keeps the books');
+  await expect.element(field('What should Ada look after?')).toHaveValue('Keeps the books');
   main.answer('programs.createFromIntent', () => ({ kind: 'existing_room', route: '/programs/books' }));
-  await press('Add to Team');
+  await press('Create room');
   await see('At /programs/books');
   expect(inputsOf('createFromIntent').at(-1)).toMatchObject({
     intent: 'Keeps the books',

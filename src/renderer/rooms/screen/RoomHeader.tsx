@@ -58,14 +58,16 @@ export function RoomHeader({ isWallFixed }: RoomHeaderProps) {
           {!wall.isOpen && 'Work'}
         </Chip>
       )}
-      <Button variant="quiet" size="sm" onClick={() => openDetails('crew')}>
-        <Users />
-        Crew
-      </Button>
-      <Button variant="quiet" size="sm" onClick={() => openDetails('direvi')}>
-        <CalendarClock />
-        Schedule
-      </Button>
+      <span data-tour="room-crew" className="flex gap-1">
+        <Button variant="quiet" size="sm" onClick={() => openDetails('crew')}>
+          <Users />
+          Crew
+        </Button>
+        <Button variant="quiet" size="sm" onClick={() => openDetails('direvi')}>
+          <CalendarClock />
+          Schedule
+        </Button>
+      </span>
       <Menu align="end" trigger={<IconButton icon={Ellipsis} label="Room options" data-tour="room-menu" />}>
         <ProgramMenuItems programId={program.id} route={program.route} onOpenPanel={openDetails} />
       </Menu>

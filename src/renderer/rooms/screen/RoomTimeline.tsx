@@ -7,7 +7,12 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
-import { firstRunMomentId, type ProgramRoomRequest, type RoomMoment } from '#shared/rooms/index.ts';
+import {
+  firstRunMomentId,
+  standingRuleKey,
+  type ProgramRoomRequest,
+  type RoomMoment,
+} from '#shared/rooms/index.ts';
 import { RoomConversationMessage, RoomRequestRows } from '../conversation/RoomConversationItem.tsx';
 import type { RowHost } from '../conversation/RoomReply.tsx';
 import { isSilentRequest } from '../conversation/requestStates.ts';
@@ -116,6 +121,17 @@ const waitingForOwner = (
     .map(({ id }) => id),
 ];
 
+/** What the cards in the conversation already show as kept. */
+const rulesOnCards = (requests: readonly ProgramRoomRequest[]): Set<string> =>
+  new Set(
+    requests
+      .flatMap(({ setupItems = [] }) => setupItems)
+      .flatMap((card) =>
+        card.kind === 'settings' && card.state === 'applied' ? (card.payload.rules ?? []) : [],
+      )
+      .map(standingRuleKey),
+  );
+
 const RuleRow = ({ text }: { text: string }) => (
   <p className="flex gap-3 py-1.5 pr-6 pl-5 text-ui text-ink-2">
     <span className="grid h-5 w-7 shrink-0 place-items-center">
@@ -158,11 +174,10 @@ export function RoomTimeline({ host, talk, rules, panel, told, DayDivider }: Roo
     () => conversationItems(host, { entries, requests }, flags.sharedChat, told ? [] : digests),
     [host, entries, requests, flags.sharedChat, told, digests],
   );
-  const ruleItems = (rules ?? []).map(({ id, at, text }) => ({
-    id: `rule:${id}`,
-    at,
-    content: <RuleRow text={text} />,
-  }));
+  const onCards = rulesOnCards([...requests, ...entries.flatMap(({ request }) => request ?? [])]);
+  const ruleItems = (rules ?? [])
+    .filter(({ text }) => !onCards.has(standingRuleKey(text)))
+    .map(({ id, at, text }) => ({ id: `rule:${id}`, at, content: <RuleRow text={text} /> }));
   const all = [...moments, ...said, ...ruleItems].toSorted(
     (a, b) => compare(a.at, b.at) || compare(a.id, b.id),
   );

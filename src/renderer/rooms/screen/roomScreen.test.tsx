@@ -369,6 +369,27 @@ it('shows a card that waits for the owner, also when they have scrolled away fro
     .toBeInViewport();
 });
 
+it('tells of a rule below the conversation only where no card of it shows it', async () => {
+  const payload = { purpose: 'initial', rules: ['Never write twice.'] } as const;
+  const card = { id: 'card', kind: 'settings', state: 'applied', payload } as unknown as RoomSetupItem;
+  const at = '2030-01-01T10:00:00.000Z';
+  const { screen } = await openRoom({
+    answers: {
+      'programs.roomRequests': () => [requestOf(1, { setupItems: [card] })],
+      'programs.roomExtras': () => ({
+        materials: [],
+        standingRules: [
+          { id: 'one', at, text: 'Never write twice.' },
+          { id: 'two', at, text: 'Sign as Penny.' },
+        ],
+        wallTabs: [],
+      }),
+    },
+  });
+  await expect.element(screen.getByText('Standing rule Sign as Penny.')).toBeVisible();
+  expect(screen.getByText('Never write twice.').elements()).toHaveLength(1);
+});
+
 it('starts a first task only once it is saved, and offers it no more once it has run', async () => {
   const setup = { task: 'Chase quotes', source: { sourceMode: 'connected' }, sourceReady: true };
   const { screen, main, press, inputsOf } = await openRoom({

@@ -121,7 +121,7 @@ export function SetupCardsOfRequest({ request }: { request: ProgramRoomRequest }
       items={request.setupItems ?? []}
       onAnswer={sendRoomRequest}
       answerDisabled={!canSend || requestBusy}
-      onChangeSomething={() => prefill('Please change ')}
+      onChangeSomething={() => prefill('Please change this: ')}
     />
   );
 }

@@ -51,9 +51,9 @@ function settingsRows(settings: RoomSetupSettings): [label: string, value: React
     company = {},
     previous,
   } = settings;
-  const work = responsibilities.map(({ title, cadence }) => (
+  const work = responsibilities.map(({ title, cadence, before }) => (
     <p key={title}>
-      {title} <span className="text-ink-2">· {cadence}</span>
+      {title} <span className="text-ink-2">· {changed(before, cadence)}</span>
     </p>
   ));
   const rows: [string, ReactNode][] = [

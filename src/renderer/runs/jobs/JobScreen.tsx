@@ -8,10 +8,17 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Page, PageHeading } from '#renderer/ui/Page.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
+import type { StoredPlaybook } from '../playbook/usePlaybookUpdate.ts';
 import { PlaybookRunsTab } from './PlaybookRunsTab.tsx';
 import { TrustBar, whenItRuns } from './rows.tsx';
 import { LIST_POLL } from './runAttention.ts';
 import { useRunNow } from './useRunNow.tsx';
+
+/** In the owner's words. After its first line, a room tells its job how to work there. */
+function taskOf({ instructions, description, programId }: StoredPlaybook): string {
+  const told = instructions?.trim();
+  return (programId ? told?.split('\n', 1)[0] : told) || description;
+}
 
 /** One job with its runs, or one of these runs. The runs of a playbook that is archived or gone stay readable. */
 export function JobScreen() {
@@ -39,6 +46,13 @@ export function JobScreen() {
     <Page strip={<BackLink to="/jobs">Jobs</BackLink>}>
       <PageHeading
         title={job?.name ?? playbook?.name ?? 'Job'}
+        subtitle={
+          playbook && (
+            <span title={taskOf(playbook)} className="line-clamp-3 wrap-anywhere whitespace-pre-line">
+              {taskOf(playbook)}
+            </span>
+          )
+        }
         actions={
           job && (
             <>

@@ -273,7 +273,11 @@ function RunRowMenu({ run, onRunNow, runStarting }: MenuProps) {
   });
   return (
     <>
-      <Menu align="end" className="min-w-40" trigger={<IconButton icon={Ellipsis} label="Run actions" />}>
+      <Menu
+        align="end"
+        className="min-w-40"
+        trigger={<IconButton icon={Ellipsis} label={`Run actions, ${dateAndTime(run.startTime)}`} />}
+      >
         {onRunNow && (
           <>
             <MenuItem icon={Play} disabled={runStarting} onSelect={onRunNow}>

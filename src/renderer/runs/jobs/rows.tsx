@@ -204,8 +204,9 @@ export function TrustBar({ trust: { runCount, repairCount, lastCleanStreak, rece
   return (
     <span className="flex items-center gap-2.5 text-small whitespace-nowrap text-ink-2">
       <span>
-        {lastCleanStreak > 0 && <>{lastCleanStreak} clean · </>}
-        {countOf(runCount, 'run')}
+        {lastCleanStreak === runCount
+          ? countOf(runCount, 'clean run')
+          : (lastCleanStreak > 0 ? `Last ${lastCleanStreak} clean · ` : '') + countOf(runCount, 'run')}
         {repairCount > 0 && (
           <>
             {' '}

@@ -24,6 +24,9 @@ const SummaryItem = ({ label, children }: { label: string; children: ReactNode }
   </div>
 );
 
+/** The category of a workflow that a standing job of a room runs. */
+const ROOM_JOB = 'program-room-responsibility';
+
 /** What a workflow does, who does it and when. */
 export function OverviewTab({ playbook }: { playbook: StoredPlaybook }) {
   const { trigger, defaultAgentId, outputDestination, instructions, guardrails } = playbook;
@@ -42,7 +45,9 @@ export function OverviewTab({ playbook }: { playbook: StoredPlaybook }) {
             {nextRunAt && <p className="text-small text-ink-2">{nextRunInWords(nextRunAt)}</p>}
           </SummaryItem>
           <SummaryItem label="Result goes to">
-            {outputDestination?.target ?? DESTINATIONS[outputDestination?.kind ?? 'none']}
+            {playbook.category === ROOM_JOB
+              ? 'Its room'
+              : (outputDestination?.target ?? DESTINATIONS[outputDestination?.kind ?? 'none'])}
           </SummaryItem>
           <SummaryItem label="Last changed">
             <RelativeTime iso={playbook.lastModified} />

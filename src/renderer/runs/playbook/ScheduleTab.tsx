@@ -91,19 +91,20 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
       <PageGroup title="Edit schedule">
         <Sheet className="grid gap-4 p-4">
           <ScheduleEditorFields state={state} onChange={(patch) => setState({ ...state, ...patch })} />
-          {isDirty && isScheduled && (
-            <p role="status" className="text-ui text-ink-2">
-              Will save as: <span className="text-ink">{cronInWords(buildCronExpression(state) ?? '')}</span>
-              {trigger?.timezone && ` (${trigger.timezone})`}
-            </p>
-          )}
-          <div className="flex gap-2">
+          <div className="flex flex-wrap items-center gap-2">
             <Button variant="accent" disabled={!isDirty} pending={isSaving && isDirty} onClick={saveEdited}>
               {isSaving && isDirty ? 'Saving…' : isScheduled ? 'Save schedule' : 'Save (manual only)'}
             </Button>
             <Button variant="quiet" disabled={!isDirty || isSaving} onClick={reset}>
               Discard changes
             </Button>
+            {isDirty && isScheduled && (
+              <p role="status" className="text-ui text-ink-2">
+                Will save as:{' '}
+                <span className="text-ink">{cronInWords(buildCronExpression(state) ?? '')}</span>
+                {trigger?.timezone && ` (${trigger.timezone})`}
+              </p>
+            )}
           </div>
         </Sheet>
       </PageGroup>

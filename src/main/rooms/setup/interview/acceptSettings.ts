@@ -5,6 +5,7 @@ import {
   firstRunPrompt,
   MINUTES_PER_DAY,
   programOwnsRfpPipeline,
+  standingRuleKey,
   type RoomSetupChecks,
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
@@ -16,10 +17,11 @@ import { activateProgramRoomResponsibilities } from '../../jobs/activateJobs.ts'
 import { configureRoomBackground } from '../../jobs/background/configure.ts';
 import { acceptedSetupOf, listJobRows } from '../../jobs/jobRows.ts';
 import { getRoomBackground } from '../../jobs/background/view.ts';
+import { changeRoomJobCadence } from '../../jobs/planEdits.ts';
 import { submitProgramRoomRequest } from '../../requests/submitRequest.ts';
 import { addAgentToProgramCrew } from '../../workspace/crew/crewChanges.ts';
 import { readExtras } from '../../workspace/extrasRecord.ts';
-import { addStandingRule, cleanRule } from '../../workspace/standingRules.ts';
+import { addStandingRule } from '../../workspace/standingRules.ts';
 import { finishRoomResponsibilityActivation } from '../creation/activation.ts';
 import { getActivatedProgramRoomSetup } from '../drafts.ts';
 import { markRoomFirstUse, readRoomSetupInterviewMarks } from '../firstUse.ts';
@@ -88,10 +90,10 @@ export function startFirstSourceReview(
 
 function addRules(workspaceId: string, programId: string, rules: readonly string[]): void {
   const kept = new Set(
-    readExtras(workspaceId, programId).standingRules.map(({ text }) => cleanRule(text).toLowerCase()),
+    readExtras(workspaceId, programId).standingRules.map(({ text }) => standingRuleKey(text)),
   );
   for (const rule of rules) {
-    const key = cleanRule(rule).toLowerCase();
+    const key = standingRuleKey(rule);
     if (!kept.has(key)) addStandingRule(workspaceId, programId, rule);
     kept.add(key);
   }
@@ -119,7 +121,7 @@ function applyRoomSetupSettings(workspaceId: string, programId: string, itemId: 
   if (item.kind !== 'settings') throw new ServiceError('BAD_REQUEST', 'This card is not a settings card.');
   if (item.state === 'superseded') throw new ServiceError('CONFLICT', 'A newer proposal replaced this card.');
   if (item.state !== 'open') throw alreadyAnswered();
-  const { goal, guardrails, rules = [], crewAdd = [] } = item.payload;
+  const { goal, guardrails, rules = [], crewAdd = [], responsibilities = [] } = item.payload;
   const checks = roomSetupChecksSupport(workspaceId, programId) === 'background' && item.payload.checks;
   if (checks && checks.mode !== 'off' && !roomSetupSourceReady(workspaceId, programId)) {
     const label = localProgramDefinition(workspaceId, programId)?.workContract?.sourceLabel ?? 'the source';
@@ -132,6 +134,8 @@ function applyRoomSetupSettings(workspaceId: string, programId: string, itemId: 
     saveProgramCharterAsOwner({ workspaceId, programId, goalText: goal, guardrailsText: guardrails });
   addRules(workspaceId, programId, rules);
   for (const { agentId } of crewAdd) addAgentToProgramCrew(workspaceId, programId, agentId);
+  for (const { change } of responsibilities)
+    if (change) changeRoomJobCadence(workspaceId, programId, change.key, change.cadence);
   // Last, because switching checks on accepts the room as it is by then.
   if (checks) setChecks(workspaceId, programId, checks);
   resolveItem(itemId, 'applied');

@@ -12,6 +12,7 @@ import {
   REGISTRATIONS,
   servedWithOneFace,
   type ProgramDefinition,
+  type ProgramRoomResponsibility,
   type RoomRunInputs,
 } from '#shared/rooms/index.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
@@ -60,7 +61,7 @@ const OTHER_FACTS =
   '- company.otherFacts, for whatever else they said that a proposal may state, such as name, address, license, insurance or references: [{"label": "Company name", "value": "..."}]';
 
 const CHANGING =
-  'When the owner asks to change the goal, the rules or the checks, propose just that with propose_room_settings.';
+  'When the owner asks to change the goal, the rules, the checks or when a job runs, propose just that with propose_room_settings.';
 
 const CHANGING_RFP =
   'When the owner says what they sell, where they deliver or what they bid on, propose that as `company` with propose_room_settings, with firstPass if no scan has run yet.';
@@ -100,7 +101,7 @@ function sourceLine(workspaceId: string, program: ProgramDefinition, state: Room
 function checksLine(workspaceId: string, programId: string): string {
   const support = roomSetupChecksSupport(workspaceId, programId);
   if (support === 'none') return 'not available in this room';
-  if (support === 'plan') return 'set by the room plan below (shown on the card, not editable here)';
+  if (support === 'plan') return 'the jobs of the room plan below (jobTimes changes when they run)';
   if (!roomSetupSourceReady(workspaceId, programId)) return 'not available until the source is connected';
   return `${describeRoomSetupChecks(checksNow(workspaceId, programId))} (can be set to every 15, 30 or 60 minutes, every 4 hours, or daily at a time)`;
 }
@@ -169,6 +170,15 @@ export const plannedJobs = (workspaceId: string, programId: string) =>
     ({ kind }) => kind === 'operational',
   ) ?? [];
 
+function planOf(
+  workspaceId: string,
+  programId: string,
+  line: (job: ProgramRoomResponsibility) => string,
+): string[] {
+  const lines = plannedJobs(workspaceId, programId).slice(0, MAX_JOBS).map(line);
+  return lines.length > 0 ? ["Room plan (from the owner's description):", ...lines] : [];
+}
+
 export function addableAgents(workspaceId: string, programId: string) {
   const crew = new Set(listProgramRoomAgentIds(workspaceId, programId));
   return [...colleaguesOf(workspaceId).values()].filter(({ id }) => !crew.has(id));
@@ -180,9 +190,11 @@ export function renderRoomSetupInterviewContext(workspaceId: string, program: Pr
   const goal = readProgramCharterRow(workspaceId, program.id)?.goalText.trim();
   const hasRules = readExtras(workspaceId, program.id).standingRules.length > 0;
   const unanswered = state.openSettingsItemId ? 'open (waiting for the owner)' : 'not yet proposed';
-  const planLines = plannedJobs(workspaceId, program.id)
-    .slice(0, MAX_JOBS)
-    .map(({ title, cadence, firstTask }) => `- ${title} — ${cadence.description}; first work: ${firstTask}`);
+  const planLines = planOf(
+    workspaceId,
+    program.id,
+    ({ title, cadence, firstTask }) => `- ${title} — ${cadence.description}; first work: ${firstTask}`,
+  );
   const agents = addableAgents(workspaceId, program.id)
     .slice(0, MAX_ADDABLE_AGENTS)
     .map(({ id, name, role }) => `${id} — ${name}${role ? `, ${role}` : ''}`);
@@ -202,7 +214,7 @@ export function renderRoomSetupInterviewContext(workspaceId: string, program: Pr
     ...(state.active ? [`- first pass available after setup: ${firstPassLine(workspaceId, program)}`] : []),
     ...(isRfp ? rfpSetupLines(workspaceId) : []),
     ...(isRfp && state.active ? [...companyFormLines(), OTHER_FACTS] : []),
-    ...(planLines.length > 0 ? ["Room plan (from the owner's description):", ...planLines] : []),
+    ...planLines,
     ...(state.active && agents.length > 0
       ? [`Existing agents that could join (id — name, role): ${agents.join('; ')}`]
       : []),
@@ -216,6 +228,7 @@ const renderChangeContext = (workspaceId: string, program: ProgramDefinition): s
     CHANGING,
     `- checks: ${checksLine(workspaceId, program.id)}`,
     ...packAnswerLines(workspaceId, program),
+    ...planOf(workspaceId, program.id, ({ title, cadence }) => `- ${title} — ${cadence.description}`),
     ...(programOwnsRfpPipeline(program.id)
       ? [CHANGING_RFP, ...rfpSetupLines(workspaceId), ...companyFormLines()]
       : []),

@@ -272,6 +272,28 @@ it('leaves the drafted jobs to the owner when they end it early', async () => {
   await vi.waitFor(() => expect(listJobRows(...key)[0]?.lastCheckedAt).not.toBeNull());
 });
 
+it('lets the owner move a job to other days, before it has begun and after', async () => {
+  const monday = { mode: 'interval' as const, description: 'Mondays at 8:00 AM', schedule: '0 8 * * 1' };
+  const operationalPlan = planOf({ title: 'Chase orders', cadence: monday });
+  const { key, turn, write, open } = interview({ definition: { operationalPlan } });
+  addSetup(operationalPlan, key[1]);
+  const move = (when: string) => call('propose_room_settings', { jobTimes: [{ job: 'chase orders', when }] });
+  const times = () => listJobRows(...key).map(({ planJson }) => planJson);
+
+  const settings = await open(move('Tuesdays at 9'));
+  expect(settings.payload).toMatchObject({
+    responsibilities: [{ cadence: 'Tuesdays at 9:00 AM', before: 'Mondays at 8:00 AM' }],
+  });
+  await acceptRoomSetupSettings(...key, settings.id);
+  expect(times()).toMatchObject([{ cadence: { schedule: '0 9 * * 2' } }]);
+  await vi.waitFor(() => expect(listJobRows(...key)[0]?.lastCheckedAt).not.toBeNull());
+
+  const change = await turn(() => write('Make it Friday noon').id, move('Fridays at 12:00'));
+  expect(sent()).toContain('- Chase orders — Tuesdays at 9:00 AM');
+  await acceptRoomSetupSettings(...key, change.id);
+  expect(times()).toMatchObject([{ cadence: { schedule: '0 12 * * 5' } }]);
+});
+
 it('keeps accepted jobs in sight while an account is missing, and starts all of them or none', async () => {
   const operationalPlan = planOf(
     { title: 'Chase orders' },

@@ -1,14 +1,18 @@
 /** From what the lead proposes to the settings card. What the room cannot take is left off, and the lead is told. */
 import { z } from 'zod';
-import { ServiceError } from '#main/lib/index.ts';
+import { MIN_SCHEDULE_INTERVAL_MINUTES, minCronIntervalMinutes, ServiceError } from '#main/lib/index.ts';
 import { number, orNull, partlyShown } from '#main/tools/index.ts';
 import {
+  JOB_SCHEDULES,
   normalizeRoomSetupCompany,
+  type ProgramRoomCadence,
   programOwnsRfpPipeline,
   roomSetupChecksSchema,
   setupSettingsSchema,
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
+import { parseCadence } from '#shared/schedules/parseCadence.ts';
+import { scheduleInWords } from '#shared/workflowSchedule.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import { productsKnown } from './companySetup.ts';
@@ -35,6 +39,15 @@ export const settingsProposalSchema = z.object({
   )
     .optional()
     .describe('Only when the Room setup block says that they can be set.'),
+  jobTimes: z
+    .array(
+      z.object({
+        job: z.string().describe('Its name in the room plan'),
+        when: z.string().describe('Such as "Tuesdays at 9:00"; "manual" for only when the owner asks'),
+      }),
+    )
+    .optional()
+    .describe('Jobs of the room plan that are to run at other times.'),
   crewAdd: z
     .array(z.string())
     .max(3)
@@ -106,6 +119,41 @@ function fieldsOf(
   };
 }
 
+type Jobs = NonNullable<RoomSetupSettings['responsibilities']>;
+
+/** The jobs of the room's plan, with the times that they are to have. */
+function plannedWork(
+  { workspaceId, programId }: SetupTurn,
+  jobTimes: Proposal['jobTimes'] = [],
+  notes: string[],
+): Jobs {
+  const jobs = plannedJobs(workspaceId, programId);
+  const changes = new Map<string, ProgramRoomCadence>();
+  for (const { job, when } of jobTimes) {
+    const named = jobs.find(({ title }) => title.toLowerCase() === job.trim().toLowerCase());
+    const cadence = cadenceOf(when);
+    if (named && cadence) changes.set(named.key, cadence);
+    else
+      notes.push(
+        named
+          ? `"${when}" was left off: no schedule can keep it. Name days and a time.`
+          : `"${job}" was left off: the room plan has no such job.`,
+      );
+  }
+  return jobs.map(({ key, title, cadence: { description } }) => {
+    const cadence = changes.get(key);
+    if (!cadence || cadence.description === description) return { title, cadence: description };
+    return { title, cadence: cadence.description, before: description, change: { key, cadence } };
+  });
+}
+
+function cadenceOf(when: string): ProgramRoomCadence | undefined {
+  if (when.trim().toLowerCase() === 'manual') return JOB_SCHEDULES.manual;
+  const schedule = parseCadence(when)?.cron;
+  if (!schedule || minCronIntervalMinutes(schedule) < MIN_SCHEDULE_INTERVAL_MINUTES) return undefined;
+  return { mode: 'interval', description: scheduleInWords(schedule), schedule };
+}
+
 export function proposeRoomSettings(turn: SetupTurn, inInterview: boolean, proposal: Proposal) {
   const { workspaceId, programId } = turn;
   const isInitial = inInterview && !roomSetupInterviewState(workspaceId, programId).settingsResolved;
@@ -113,15 +161,13 @@ export function proposeRoomSettings(turn: SetupTurn, inInterview: boolean, propo
   const fields = fieldsOf(turn, proposal, isInitial, notes);
   const payload: RoomSetupSettings = { purpose: isInitial ? 'initial' : 'change', ...fields };
   const goal = readProgramCharterRow(workspaceId, programId)?.goalText.trim();
+  const work = plannedWork(turn, proposal.jobTimes, notes);
   if (isInitial) {
     if (goal) payload.goal ??= goal;
-    if (roomSetupChecksSupport(workspaceId, programId) === 'plan') {
-      payload.responsibilities = plannedJobs(workspaceId, programId).map(({ title, cadence }) => ({
-        title,
-        cadence: cadence.description,
-      }));
-    }
+    if (roomSetupChecksSupport(workspaceId, programId) === 'plan') payload.responsibilities = work;
   } else {
+    const moved = work.filter(({ change }) => change);
+    if (moved.length > 0) payload.responsibilities = moved;
     const checks = fields.checks && checksNow(workspaceId, programId);
     const previous = {
       ...(goal && fields.goal && fields.goal !== goal && { goal }),
