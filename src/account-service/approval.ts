@@ -28,7 +28,6 @@ export function showApproval({ store, now, documents }: ApprovalContext, login: 
       fields: { name: person?.name ?? '', email: person?.email ?? '' },
       problems: {},
       formToken: formTokenOf(store, login),
-      userCode: login.userCode,
       documents,
     })
   );
@@ -62,5 +61,5 @@ export function submitApproval(
     store.approveLogin(login, fields.name, fields.email);
     return null;
   }
-  return signInPage({ fields, problems, formToken, userCode: login.userCode, documents });
+  return signInPage({ fields, problems, formToken, documents });
 }

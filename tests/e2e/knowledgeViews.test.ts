@@ -92,7 +92,7 @@ test('facts are added, confirmed, reworded and retired, and agents are told', as
 test('a skill is installed from the catalog, and removed only after a yes', async () => {
   const before = listSkills(workspaceId).length;
   await open('/knowledge?view=skills');
-  await row('Native').click();
+  await row('Slide Decks').click();
   await press('Install skill');
   await see('Skill installed');
   await expectAccessible(app.page);

@@ -89,7 +89,7 @@ test('a run is started, watched, left, reopened and approved', { timeout: 300_00
   await expectAccessible(app.page);
 
   await press('All runs');
-  await see('1 clean · 1 run');
+  await see('1 clean run');
   await expectAccessible(app.page);
   await app.page.locator('tbody tr').click();
   await press('Continue in chat');

@@ -10,7 +10,6 @@ export interface SignInForm {
   fields: SignInFields;
   problems: Partial<SignInFields>;
   formToken: string;
-  userCode: string;
   /** Where the pages on terms and privacy stand. */
   documents: string;
 }
@@ -79,7 +78,6 @@ export function signInPage(form: SignInForm): Page {
       <footer>
         <a href="${form.documents}/terms" target="_blank">Terms</a>
         <a href="${form.documents}/privacy" target="_blank">Privacy</a>
-        <span class="code">Code in Tavrin: ${form.userCode}</span>
       </footer>
     </main>`,
   };

@@ -77,7 +77,7 @@ export const STEP_COPY: Record<SetupCardStep, StepCopy> = {
   tour: {
     title: 'Show me around',
     statusChip: 'Tour · 1 min',
-    what: 'A quick look at where things are: the task box, then Team, Knowledge, Documents and Studio. Each page also shows you around the first time you open it.',
+    what: 'A quick look at where things are: the task box, then Rooms, Documents, Knowledge and Studio. Each page also offers to show you around when you first open it.',
     skipLabel: 'Skip tour',
   },
 };

@@ -99,8 +99,8 @@ function DararSetting() {
   return (
     <SettingRow
       id="darar-toggle"
-      label="Darar — daily insight scan"
-      description="Once a day Darar looks through your work for what needs following up."
+      label="Daily insight scan"
+      description="Once a day Tavrin looks through your work for what needs following up."
     >
       <Switch
         id="darar-toggle"

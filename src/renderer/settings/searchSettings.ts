@@ -38,7 +38,7 @@ const SETTINGS_SEARCH_ENTRIES: readonly SettingsSearchEntry[] = [
   entry('general', 'default-approval', 'Default Approval Mode', 'approval permission ask workflow steps auto approve'),
   entry('general', 'allowed-tools', 'Always-allowed built-in tools', 'permission approval revoke tools'),
   entry('general', 'getting-started', 'Getting started', 'onboarding tour restart reset advanced setup'),
-  entry('general', 'darar-toggle', 'Darar — daily insight scan', 'proactive radar pulse follow ups'),
+  entry('general', 'darar-toggle', 'Daily insight scan', 'darar proactive radar pulse follow ups'),
   entry('credentials', 'credentials', 'API keys and credentials', 'api key secret token provider anthropic openai google custom'),
   entry('connections', 'connections', 'Connected tools and integrations', 'mcp connection installed recommended sign in expired reconnect'),
   entry('tools', 'custom-tools', 'Custom tools', 'new tool wizard code calculation'),

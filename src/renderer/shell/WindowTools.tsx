@@ -8,6 +8,7 @@ import { useNotingPlaces } from './palette/lastUsed.ts';
 import { RunToasts } from './runs/RunToasts.tsx';
 import { useRuns } from './runs/useRuns.ts';
 import { useShortcut } from './shortcuts.ts';
+import { useNotingShown } from './shownPlaces.ts';
 import { useUsageRecording } from './useUsageRecording.ts';
 import { useFollowActiveProject } from './workspaces/useEnterWorkspace.ts';
 import { WorkspaceDialogs } from './workspaces/WorkspaceDialogs.tsx';
@@ -33,6 +34,7 @@ export function WindowTools({ places, paletteOpen, onPaletteOpenChange }: Window
   useFollowActiveProject();
   useUsageRecording();
   useNotingPlaces(places);
+  useNotingShown();
   useShortcut('k', () => onPaletteOpenChange(!paletteOpen));
   useShortcut('f', find);
   return (

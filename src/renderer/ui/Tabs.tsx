@@ -44,8 +44,7 @@ export function Tabs<Value extends string>({
             value={tab.value}
             className="-mb-px border-b-2 border-transparent py-1.5 font-medium text-ink-2 hover:text-ink data-[state=active]:border-accent-ink data-[state=active]:text-ink"
           >
-            {tab.label}
-            {Boolean(tab.count) && <span className="ml-1 text-small text-ink-3">{tab.count}</span>}
+            {tab.label} {Boolean(tab.count) && <span className="text-small text-ink-3">{tab.count}</span>}
           </Primitive.Trigger>
         ))}
       </Primitive.List>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type AuditEvent } from '#main/db/index.ts';
+import { type AuditEvent, getSqlite } from '#main/db/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -60,6 +60,12 @@ test.each([
   expect(await refreshAccessToken()).toBeNull();
   expect(await ensureFreshAccessToken()).toBe('old');
   expect(getSignInStatus().tier).toBe('registered');
+});
+
+test('an owner whose data cannot be read is not taken for one who has signed out', () => {
+  storeTokens('old', 'r1', USER);
+  getSqlite().exec('ALTER TABLE credentials RENAME TO out_of_reach');
+  expect(getSignInStatus).toThrow('credentials');
 });
 
 test('a rejected refresh token signs out, and the log says so', async () => {

@@ -1,7 +1,12 @@
 import { type AuditEvent, auditTrail, getDb, invalidateActorCache } from '#main/db/index.ts';
 import { AccountUserSchema, type AccountUser, type SignInStatus } from '#shared/schemas/account.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
-import { deleteCredentialRow, readCredentialRow, upsertCredentialRow } from '../vault/credentialRows.ts';
+import {
+  credentialKeysUnder,
+  deleteCredentialRow,
+  readCredentialRow,
+  upsertCredentialRow,
+} from '../vault/credentialRows.ts';
 import { signInMethods } from './accountSettings.ts';
 
 /** Fixed for the life of an installation. */
@@ -99,6 +104,9 @@ export function signedInUser(): AccountUser | null {
 
 export function getSignInStatus(): SignInStatus {
   const user = signedInUser();
+  // A secret that cannot be read counts as missing. This throws where the whole store cannot be read, so that the
+  // owner is told that, and not asked to set up an account anew.
+  if (!user) credentialKeysUnder('account:');
   return { tier: user ? 'registered' : 'anonymous', user, methods: signInMethods() };
 }
 

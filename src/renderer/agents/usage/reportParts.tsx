@@ -156,11 +156,7 @@ export function AgentFigures({ report, note }: { report: Reports['agent']; note:
   return (
     <>
       <Tiles>
-        <Tile
-          label="Agent spend"
-          value={formatCredits(report.costUsd)}
-          detail="Attributed model usage, including chats and helpers."
-        />
+        <Tile label="Agent spend" value={formatCredits(report.costUsd)} detail="With chats and helpers." />
         <Tile
           label="Jobs finished"
           value={jobsFinished}
@@ -169,7 +165,7 @@ export function AgentFigures({ report, note }: { report: Reports['agent']; note:
         <Tile
           label="Clean completion"
           value={formatPercent(jobsClean, jobsStarted)}
-          detail={`${jobsClean} clean / ${jobsStarted} started. Execution status, not accuracy.`}
+          detail={`${jobsClean} of ${jobsStarted} ended without an error`}
         />
       </Tiles>
       <Sheet className="mt-4 px-4 py-3 text-ui">

@@ -131,9 +131,9 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
     <div className="flex h-full flex-col">
       <TopStrip className="pl-4">
         {isNarrow && <SessionDrawer />}
-        <h2 className="min-w-0 truncate text-head" title={chatTitle(activeSession, messages)}>
+        <h1 className="min-w-0 truncate text-head" title={chatTitle(activeSession, messages)}>
           {chatTitle(activeSession, messages)}
-        </h2>
+        </h1>
         <Tooltip text={isOpen ? 'Hide the reasoning' : 'Show the reasoning'} side="bottom">
           <Chip on={isOpen} aria-label="Reasoning" onClick={toggle} className="ml-auto">
             <PanelRight className="size-3.5!" />

@@ -165,11 +165,27 @@ test('an earlier version comes back once what was typed since is saved', async (
 
 test('an e-mail draft is sent as it is shown, by the chat that asks first', async () => {
   const ask = vi.fn();
-  await open('mail', { name: 'Brass quote', type: 'email_draft' }, ask);
+  const { main } = await open('mail', { name: 'Brass quote', type: 'email_draft' }, ask);
+  const builtIn = (integrationId: string) => ({
+    status: 'connected',
+    config: { transport: 'builtin', integrationId },
+  });
+  main.answer('connections.catalog', () => [
+    { id: 'files', name: 'Files', categories: ['files'] },
+    { id: 'post', name: 'Post', categories: ['email'] },
+  ]);
+  main.answer('connections.list', () => [builtIn('files'), { ...builtIn('post'), status: 'needs_reauth' }]);
   await page.getByText('Brass letters').click();
   await userEvent.keyboard('{End}, polished');
   await press('Send');
-  expect(ask).toHaveBeenCalledExactlyOnceWith(
-    expect.stringMatching(/"Brass quote".*\n\nBrass letters, polished$/),
+  await see('No mailbox is connected yet');
+  expect(ask).not.toHaveBeenCalled();
+
+  main.answer('connections.list', () => [builtIn('post')]);
+  await press('Send');
+  await vi.waitFor(() =>
+    expect(ask).toHaveBeenCalledExactlyOnceWith(
+      expect.stringMatching(/"Brass quote".*\n\nBrass letters, polished$/),
+    ),
   );
 });

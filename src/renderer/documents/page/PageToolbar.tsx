@@ -28,6 +28,7 @@ import { canPresent, countWords, editorKindOf, formattedCopy, sendRequest } from
 import { ExportMenu } from './ExportMenu.tsx';
 import { Tags, Title } from './TitleAndTags.tsx';
 import type { AiActions } from './useAiActions.ts';
+import { useMailbox } from './useMailbox.ts';
 import type { DocumentSaving } from './useDocumentSaving.ts';
 import { VersionsDialog } from './VersionsDialog.tsx';
 
@@ -75,6 +76,7 @@ export function PageToolbar({
   const isSaving = session.status === 'saving';
   const isUnsaved = session.draft.kind === 'pending' || saving.isRefused;
   const folder = artifact.folder?.split('/').at(-1);
+  const whenConnected = useMailbox();
   const [showsVersions, setShowsVersions] = useState(false);
 
   const copyFormatted = () =>
@@ -119,7 +121,11 @@ export function PageToolbar({
           size="sm"
           disabled={isBusy}
           title="Tavrin shows you the e-mail before it goes out"
-          onClick={() => onAskChat(sendRequest(artifact, session.editorContent))}
+          onClick={() =>
+            void whenConnected(() => onAskChat(sendRequest(artifact, session.editorContent))).catch(
+              toastError,
+            )
+          }
         >
           <Send />
           Send

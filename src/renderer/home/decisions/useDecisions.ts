@@ -254,6 +254,7 @@ function choiceOf(resolves: DecisionResolver): Choice {
   if (resolves.via === 'runs.approve') return resolves.approved ? APPROVED : DECLINED;
   if (resolves.via === 'runs.advanceStep') return { held: 'Going on', done: 'Went on' };
   if (GOES_ON.has(resolves.via)) return { held: '', done: 'Started' };
+  if (resolves.via === 'setup.skip') return { held: '', done: 'Skipped', isNo: true };
   if (!('answer' in resolves)) return { held: '', done: 'Done' };
   const { action, confirmed, _cancelled } = parsedAnswer(resolves.answer);
   if (_cancelled) return DECLINED;

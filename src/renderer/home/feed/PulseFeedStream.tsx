@@ -31,6 +31,8 @@ export function PulseFeedStream({
   const decisions = slots.flatMap(({ row, isGone }) =>
     row.entry.type === 'decision' && !isGone ? row.key : [],
   );
+  // With no row left there is none that could move up under the pointer.
+  const isEmptied = slots.every(({ isGone }) => isGone);
   const tiedRuns = new Set<string>();
 
   function draw({ key, entry }: StreamRow): ReactNode {
@@ -55,7 +57,13 @@ export function PulseFeedStream({
     const { row, isGone } = slot;
     const startsBand = hasBands && row.band !== slots[at - 1]?.row.band;
     return (
-      <StreamPlace key={row.key} entry={row.entry} isGone={isGone} hasLine={at > 0 && !startsBand}>
+      <StreamPlace
+        key={row.key}
+        entry={row.entry}
+        isGone={isGone}
+        keepsHeight={isGone && !isEmptied}
+        hasLine={at > 0 && !startsBand}
+      >
         {startsBand && (
           <PublisherBandHeader
             band={row.band}
@@ -71,12 +79,13 @@ export function PulseFeedStream({
 interface StreamPlaceProps {
   entry: HomeEntry;
   isGone: boolean;
+  keepsHeight: boolean;
   hasLine: boolean;
   children: ReactNode;
 }
 
 /** Knows its own height, so that it can keep it when its card has left. */
-function StreamPlace({ entry, isGone, hasLine, children }: StreamPlaceProps) {
+function StreamPlace({ entry, isGone, keepsHeight, hasLine, children }: StreamPlaceProps) {
   const place = useRef<HTMLDivElement>(null);
   const hadFocus = useRef(false);
   useEffect(() => {
@@ -100,7 +109,7 @@ function StreamPlace({ entry, isGone, hasLine, children }: StreamPlaceProps) {
       className={cn(
         '-outline-offset-2 *:border-t-0 first:*:rounded-t-3 last:*:rounded-b-3',
         hasLine && 'border-t border-line',
-        isGone && 'h-(--height)',
+        keepsHeight && 'h-(--height)',
       )}
     >
       {children}

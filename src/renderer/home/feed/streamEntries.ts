@@ -12,6 +12,8 @@ export interface StreamRow {
   entry: HomeEntry;
   /** Under which heading it stands where all is shown. */
   band: FeedBand;
+  /** Rows that come one after another, such as the steps of the set-up: the next takes the place of the last. */
+  series?: string | undefined;
 }
 
 /** A row's place in the list. */
@@ -29,6 +31,7 @@ export const rowOf = ({
   key: value.type === 'decision' ? homeDecisionCardKey(value.card) : id,
   entry: value,
   band,
+  series: value.type === 'decision' && value.card.kind === 'setup' ? 'setup' : undefined,
 });
 
 export const titleOf = (entry: HomeEntry): string =>

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useRuns } from '#renderer/shell/runs/useRuns.ts';
+import { wasShown } from '#renderer/shell/shownPlaces.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -80,7 +81,13 @@ function ResultsPanel({ workspaceId }: { workspaceId: string }) {
             titleTitle={title}
             leading={isBriefing ? <ChartColumn /> : <FileText />}
             trailing={
-              lack ? <Pill tone="needs">{lack}</Pill> : fresh ? <Pill tone="running">New</Pill> : meta
+              lack ? (
+                <Pill tone="needs">{lack}</Pill>
+              ) : fresh && !wasShown(href) ? (
+                <Pill tone="running">New</Pill>
+              ) : (
+                meta
+              )
             }
             onOpen={() => void navigate(href)}
           />

@@ -262,3 +262,13 @@ it('what comes after all others joins a list that is held', () => {
   expect(slots.map(({ row, isGone }) => (isGone ? `(${row.key})` : row.key)).join('')).toBe('(a)bcyz');
   expect(waiting).toEqual(rows('x'));
 });
+
+it('the next step of a series takes the place of the last, even before others', () => {
+  const step = (key: string) => ({ key, series: 'setup' });
+  const { slots, waiting } = holdOrder([step('role'), { key: 'a' }], [step('email'), { key: 'a' }]);
+  expect(slots).toEqual([
+    { row: step('email'), isGone: false },
+    { row: { key: 'a' }, isGone: false },
+  ]);
+  expect(waiting).toEqual([]);
+});

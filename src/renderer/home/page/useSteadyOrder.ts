@@ -1,18 +1,27 @@
 import { useState } from 'react';
 import type { Slot } from '../feed/streamEntries.ts';
 
+interface Placed {
+  key: string;
+  series?: string | undefined;
+}
+
 /**
- * The rows as the owner was shown them: what has left keeps its place, what is new waits, unless it comes after
- * all others.
+ * The rows as the owner was shown them: what has left keeps its place, or gives it to the next of its series. What
+ * is new waits, unless it comes after all others.
  */
-export function holdOrder<Row extends { key: string }>(shown: readonly Row[], live: readonly Row[]) {
+export function holdOrder<Row extends Placed>(shown: readonly Row[], live: readonly Row[]) {
   const current = new Map(live.map((row) => [row.key, row]));
   const known = new Set(shown.map(({ key }) => key));
+  const places = shown.map((row): Slot<Row> => {
+    const next =
+      current.get(row.key) ??
+      live.find(({ key, series }) => series !== undefined && series === row.series && !known.has(key));
+    if (next) known.add(next.key);
+    return { row: next ?? row, isGone: !next };
+  });
   const lastKnown = live.findLastIndex(({ key }) => known.has(key));
-  const slots = [
-    ...shown.map((row): Slot<Row> => ({ row: current.get(row.key) ?? row, isGone: !current.has(row.key) })),
-    ...live.slice(lastKnown + 1).map((row): Slot<Row> => ({ row, isGone: false })),
-  ];
+  const slots = [...places, ...live.slice(lastKnown + 1).map((row): Slot<Row> => ({ row, isGone: false }))];
   const placed = new Set(slots.map(({ row }) => row.key));
   return { slots, waiting: live.filter(({ key }) => !placed.has(key)) };
 }
@@ -21,7 +30,7 @@ export function holdOrder<Row extends { key: string }>(shown: readonly Row[], li
  * Holds the list still while it is in the owner's hand. `view` names what the owner has chosen to see: with another
  * one the list is another.
  */
-export function useSteadyOrder<Row extends { key: string }>(
+export function useSteadyOrder<Row extends Placed>(
   live: readonly Row[],
   { isInHand, view }: { isInHand: boolean; view: string },
 ) {

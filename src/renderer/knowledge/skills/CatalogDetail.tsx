@@ -7,7 +7,7 @@ import { toastError } from '#renderer/ui/toastError.ts';
 import { typeLabel } from '../graph/entities.ts';
 import { TierBadge, type CatalogEntry } from './skillRows.tsx';
 
-const RUNS_NATIVELY = 'Runs in Tavrin using its native tools — no scripts.';
+const RUNS_NATIVELY = 'Tavrin does this with its own tools.';
 const GUIDANCE_ONLY =
   'This skill ships scripts that Tavrin does not run — its instructions are installed as agent guidance only.';
 

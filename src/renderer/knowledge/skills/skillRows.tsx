@@ -79,12 +79,7 @@ export function CatalogRow({
 }
 
 export function TierBadge({ tier, hasScripts }: Pick<CatalogEntry, 'tier' | 'hasScripts'>) {
-  if (tier === 'native')
-    return (
-      <Pill tone="done">
-        <Check /> Native
-      </Pill>
-    );
+  if (tier === 'native') return null;
   if (tier === 'unsupported')
     return (
       <Pill>

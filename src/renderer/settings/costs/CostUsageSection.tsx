@@ -5,7 +5,9 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { PageHeading } from '#renderer/ui/Page.tsx';
 import { Table, Td, Th } from '#renderer/ui/Table.tsx';
+import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
+import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { SettingFeedback } from '#renderer/ui/SettingFeedback.tsx';
 import { SettingRow } from '#renderer/ui/SettingRow.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
@@ -56,7 +58,7 @@ export function CostUsageSection() {
     <>
       <PageHeading
         title="Cost & Usage"
-        subtitle="Monitor your LLM spending and set monthly limits to avoid unexpected costs."
+        subtitle="What your agents spend on AI models, and how much they may in a month."
       />
       <div className="grid grid-cols-1 gap-4">
         <Sheet>
@@ -144,15 +146,34 @@ function UsageSummaryCards() {
   );
 }
 
-function DailyChart() {
-  const { data: days = [] } = api.costs.getByDateRange.useQuery(
-    { workspaceId: useActiveProjectId(), days: 30 },
-    LIVE,
+/** What was asked of the main process. */
+interface Reading {
+  error: { message: string } | null;
+  refetch: () => unknown;
+}
+
+/** That nothing was used is said only once it is known. */
+function Unread({ usage: { error, refetch } }: { usage: Reading }) {
+  if (!error) return <LoadingRows rows={1} />;
+  return (
+    <ErrorState
+      className="py-4"
+      title="This could not be read"
+      detail={error.message}
+      onRetry={() => void refetch()}
+    />
   );
+}
+
+function DailyChart() {
+  const usage = api.costs.getByDateRange.useQuery({ workspaceId: useActiveProjectId(), days: 30 }, LIVE);
+  const days = usage.data;
   return (
     <div className="px-4 py-3">
       <h2>Daily Spend — Last 30 Days</h2>
-      {days.length === 0 ? (
+      {!days ? (
+        <Unread usage={usage} />
+      ) : days.length === 0 ? (
         <p className="mt-1 text-ui text-ink-2">No usage recorded yet.</p>
       ) : (
         <div className="h-40">
@@ -192,19 +213,22 @@ interface UsageTableProps<Row> {
   title: string;
   aside: string;
   empty: string;
-  rows: Row[] | undefined;
+  usage: Reading & { data: Row[] | undefined };
   idOf: (row: NoInfer<Row>) => string;
   /** The first names the row. */
   columns: Column<NoInfer<Row>>[];
 }
 
-function UsageTable<Row extends Usage>({ title, aside, empty, rows, idOf, columns }: UsageTableProps<Row>) {
+function UsageTable<Row extends Usage>({ title, aside, empty, usage, idOf, columns }: UsageTableProps<Row>) {
+  const rows = usage.data;
   return (
     <Sheet>
       <h2 className="px-4 pt-3">
         {title} <span className="ml-0.5 text-small font-normal text-ink-3">{aside}</span>
       </h2>
-      {!rows?.length ? (
+      {!rows ? (
+        <Unread usage={usage} />
+      ) : rows.length === 0 ? (
         <p className="px-4 pt-1 pb-3 text-ui text-ink-2">{empty}</p>
       ) : (
         <div className="overflow-x-auto">
@@ -248,13 +272,13 @@ function UsageTable<Row extends Usage>({ title, aside, empty, rows, idOf, column
 }
 
 function TasksTable() {
-  const { data } = api.costs.getByTaskKind.useQuery({ workspaceId: useActiveProjectId(), days: 30 }, LIVE);
+  const usage = api.costs.getByTaskKind.useQuery({ workspaceId: useActiveProjectId(), days: 30 }, LIVE);
   return (
     <UsageTable
       title="By Task"
       aside="(last 30 days)"
       empty="No task usage recorded yet."
-      rows={data}
+      usage={usage}
       idOf={(row) => row.taskKind}
       columns={[
         { head: 'Task', cell: ({ taskKind }) => TASK_LABELS[taskKind] ?? readableName(taskKind) },
@@ -267,13 +291,13 @@ function TasksTable() {
 }
 
 function RunsTable() {
-  const { data } = api.costs.getByRun.useQuery({ workspaceId: useActiveProjectId(), limit: 20 }, LIVE);
+  const usage = api.costs.getByRun.useQuery({ workspaceId: useActiveProjectId(), limit: 20 }, LIVE);
   return (
     <UsageTable
       title="Recent Workflow Runs"
       aside="(last 20)"
       empty="No workflow runs recorded yet. Chat and Run-mode activity appears under Recent Chats below."
-      rows={data}
+      usage={usage}
       idOf={(row) => row.runId}
       columns={[
         { head: 'Workflow', cell: (run) => run.playbookName },
@@ -286,13 +310,13 @@ function RunsTable() {
 }
 
 function SessionsTable() {
-  const { data } = api.costs.getBySession.useQuery({ workspaceId: useActiveProjectId(), limit: 20 }, LIVE);
+  const usage = api.costs.getBySession.useQuery({ workspaceId: useActiveProjectId(), limit: 20 }, LIVE);
   return (
     <UsageTable
       title="Recent Chats"
       aside="(last 20)"
       empty="No chat activity recorded yet."
-      rows={data}
+      usage={usage}
       idOf={(row) => row.sessionId}
       columns={[
         { head: 'Chat', cell: (chat) => chat.title },

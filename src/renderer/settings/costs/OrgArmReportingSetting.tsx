@@ -86,25 +86,21 @@ function CodingAgentsSetting({ org }: { org: { id: string; name: string } | null
   const { data: found } = api.orgArm.codingPreview.useQuery(undefined, { enabled: isAsking });
   const disable = api.orgArm.codingDisable.useMutation({ onSuccess: () => refetch() });
   const isOn = status?.enabled ?? false;
+  // Few businesses write programs: without an organization that counts it, this is nothing to them.
+  if (!isOn && !org) return null;
   return (
     <SettingRow
       id="org-coding-agents"
       label="Claude Code and Codex reporting"
       description="Add what coding agents on this computer used in your organization’s repositories."
-      scope={
-        isOn
-          ? `Counts sessions in ${status?.allowedOwners.join(', ')}.`
-          : org
-            ? undefined
-            : 'Needs organization reporting.'
-      }
+      scope={isOn ? `Counts sessions in ${status?.allowedOwners.join(', ')}.` : undefined}
     >
       <Switch
         id="org-coding-agents"
         label=""
         labelHidden
         checked={isOn}
-        disabled={(!isOn && !org) || disable.isPending}
+        disabled={disable.isPending}
         onCheckedChange={(on) => (on ? setAsking(true) : disable.mutate({ workspaceId }))}
       />
       {disable.error && <SettingFeedback mutation={disable} />}

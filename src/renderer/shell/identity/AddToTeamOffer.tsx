@@ -20,12 +20,12 @@ export function AddToTeamOffer({ agentId, agentName }: AddToTeamOfferProps) {
   if (!isOutside || !agentId || !agentName || closed.has(agentId) || wasClosed(agentId)) return null;
   return (
     <div className="flex items-center gap-2 text-ui text-ink-2">
-      <span className="truncate">{agentName} isn't on your Team.</span>
+      <span className="truncate">{agentName} has no room yet.</span>
       <Link
         to={addToTeamHref(agentId)}
         className="shrink-0 font-medium text-accent-ink underline decoration-line-2 underline-offset-3"
       >
-        Add to Team
+        Set up a room
       </Link>
       <IconButton
         icon={X}
@@ -75,7 +75,7 @@ export function AddToTeamButton({ agentId }: { agentId: string }) {
   if (!useOutsideEveryRoom(agentId)) return null;
   return (
     <Button onClick={() => void navigate(addToTeamHref(agentId))}>
-      <UserPlus /> Add to Team
+      <UserPlus /> Set up a room
     </Button>
   );
 }

@@ -26,12 +26,12 @@ async function showOffers({ oneTeammate = true, agentName = 'Odile' } = {}) {
       },
     },
   );
-  return { ...window, button: window.screen.getByRole('button', { name: 'Add to Team' }) };
+  return { ...window, button: window.screen.getByRole('button', { name: 'Set up a room' }) };
 }
 
 it('offers a room to an agent that works in none, until the owner closes the offer', async () => {
   const first = await showOffers();
-  const line = first.screen.getByText("Odile isn't on your Team.");
+  const line = first.screen.getByText('Odile has no room yet.');
   await expect.element(line).toBeVisible();
   await userEvent.click(first.screen.getByRole('button', { name: 'Close' }));
   await expect.element(line).not.toBeInTheDocument();
@@ -40,7 +40,7 @@ it('offers a room to an agent that works in none, until the owner closes the off
   const again = await showOffers();
   await userEvent.click(again.button);
   await expect.element(again.screen.getByText('/programs/new?lead=free')).toBeVisible();
-  await expect.element(again.screen.getByText(/on your Team/)).not.toBeInTheDocument();
+  await expect.element(again.screen.getByText(/has no room yet/)).not.toBeInTheDocument();
 });
 
 it('does not ask who works where while rooms are not led by one teammate', async () => {

@@ -55,7 +55,6 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
           <button
             type="button"
             title={name}
-            data-tour="workspace"
             className={cn(
               'flex w-full items-center rounded-2 -outline-offset-2 hover:bg-rail-hover data-[state=open]:bg-rail-hover',
               collapsed

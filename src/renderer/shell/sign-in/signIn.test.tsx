@@ -87,6 +87,7 @@ test('setting up on this computer shows the code and ends at the screens', async
     },
   });
   await screen.getByRole('button', { name: 'Set up on this computer' }).click();
+  await screen.getByRole('button', { name: 'No page opened?' }).click();
   await expect.element(screen.getByText('ABCD-1234')).toBeVisible();
   await expect.element(screen.getByText(login.verificationUri)).toBeVisible();
   main.answer('auth.getStatus', () => signedIn);
@@ -105,6 +106,7 @@ test('a cancelled sign-in leaves the way free for another, and its end is not sh
   });
   const start = screen.getByRole('button', { name: 'Set up on this computer' });
   await start.click();
+  await screen.getByRole('button', { name: 'No page opened?' }).click();
   await expect.element(screen.getByText('ABCD-1234')).toBeVisible();
   await screen.getByRole('button', { name: 'Cancel' }).click();
   main.answer('auth.pollGithubLogin', () => {

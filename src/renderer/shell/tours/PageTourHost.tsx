@@ -56,6 +56,7 @@ export function PageTourHost() {
         id: OFFER,
         duration: OFFER_MS,
         action: { label: 'Show me around', onClick: () => requestPageTour(id) },
+        cancel: { label: 'No, thanks', onClick: putAway },
         onDismiss: putAway,
         onAutoClose: putAway,
       });

@@ -18,13 +18,17 @@ const alongAreas = {
   vertical: { start: 'span-bottom', center: '', end: 'span-top' },
 };
 
+const FALLBACKS = 'flip-block, flip-inline, flip-block flip-inline, --tour-center';
+
 /** Where the card stands, as seen from the light. */
-function besideLight({ side = 'bottom', align = 'center' }: TourStep): CSSProperties {
+function besideLight({ side = 'bottom', align = 'center' }: TourStep, position: number): CSSProperties {
   const isStacked = side === 'top' || side === 'bottom';
   const along = isStacked ? alongAreas.horizontal : alongAreas.vertical;
   return {
     positionArea: `${side} ${along[align]}`.trim(),
     [isStacked ? 'marginBlock' : 'marginInline']: CARD_DISTANCE,
+    // The browser keeps to the place that fitted last for as long as the list stays the same.
+    positionTryFallbacks: position % 2 === 0 ? FALLBACKS : `${FALLBACKS}, --tour-center`,
   };
 }
 
@@ -50,7 +54,7 @@ export function TourOverlay({ steps, onDone }: TourOverlayProps) {
         />
         <Primitive.Content
           onCloseAutoFocus={returnToPage}
-          style={light ? besideLight(step) : undefined}
+          style={light ? besideLight(step, position) : undefined}
           className={cn(
             raisedStyles,
             'rise fixed h-fit p-4 shadow-3',
@@ -76,7 +80,7 @@ export function TourOverlay({ steps, onDone }: TourOverlayProps) {
               ))}
             </ul>
           )}
-          <footer className="mt-4 flex items-center gap-2">
+          <footer className="mt-4 flex items-center justify-end gap-2">
             {steps.length > 1 && (
               <p className="mr-auto text-small text-ink-3">
                 {position + 1} of {steps.length}

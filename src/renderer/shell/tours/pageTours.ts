@@ -1,9 +1,22 @@
-import { BookOpen, Bot, CalendarClock, Users, Zap } from 'lucide-react';
+import {
+  BookOpen,
+  Bot,
+  CalendarClock,
+  FileText,
+  Gauge,
+  Library,
+  ListChecks,
+  Sparkles,
+  Users,
+  Zap,
+} from 'lucide-react';
 import type { PageTourId } from '#shared/pageTours.ts';
-import type { PageTour } from './tourSteps.ts';
+import type { PageTour, TourStep } from './tourSteps.ts';
 
 /** An element that a tour points at says so in its markup: data-tour="compose". */
 const marked = (name: string) => `[data-tour="${name}"]`;
+/** The part of the rail that an entry stands in. */
+const railAround = (entry: string) => `section:has(${entry})`;
 
 const compose = marked('compose');
 const rooms = marked('nav-programs');
@@ -11,6 +24,21 @@ const roomCompose = marked('room-compose');
 const knowledge = marked('nav-knowledge');
 const documents = marked('nav-artifacts');
 const agents = marked('nav-agents');
+
+const studio: TourStep = {
+  element: railAround(agents),
+  side: 'right',
+  align: 'start',
+  title: 'Who does the work, and how',
+  description: 'You can leave all of this as it is. When you want it different, it is in here.',
+  items: [
+    { icon: Bot, title: 'Agents', text: 'who does the work' },
+    { icon: BookOpen, title: 'Workflows', text: 'how recurring work is done' },
+    { icon: Zap, title: 'Jobs', text: 'what is under way, and what came of the rest' },
+    { icon: Gauge, title: 'Resources', text: 'what it cost' },
+    { icon: Sparkles, title: 'Skills', text: 'what agents can learn to do' },
+  ],
+};
 
 export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
   home: {
@@ -30,24 +58,30 @@ export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
         element: marked('briefings'),
         side: 'bottom',
         align: 'start',
-        title: 'See what came of it',
+        title: 'See what needs you',
         description:
-          'Finished work comes back as short briefings. Where an agent can’t go on without you, a yellow flag sticks out.',
+          'Questions for you and finished work come in here. A yellow flag says that an agent can’t go on until you answer.',
       },
+      {
+        element: railAround(rooms),
+        side: 'right',
+        align: 'start',
+        title: 'Everything has its place',
+        description: 'What you and your agents work with from day to day.',
+        items: [
+          { icon: Users, title: 'Rooms', text: 'look after recurring work' },
+          { icon: FileText, title: 'Documents', text: 'what gets written' },
+          { icon: Library, title: 'Knowledge', text: 'what your agents know' },
+          { icon: ListChecks, title: 'To-dos', text: 'what you have to do' },
+        ],
+      },
+      studio,
       {
         element: marked('search'),
         side: 'right',
         align: 'start',
         title: 'Find anything',
         description: 'Documents, chats and commands are one search away, from every page.',
-      },
-      {
-        element: marked('workspace'),
-        side: 'right',
-        align: 'start',
-        title: 'Keep businesses apart',
-        description:
-          'Each workspace has agents, rooms and documents of its own. Your account is in here too.',
       },
     ],
   },
@@ -74,9 +108,11 @@ export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
     ready: () => [roomCompose],
     steps: [
       {
+        element: marked('room-crew'),
+        side: 'bottom',
+        align: 'end',
         title: 'This room works for you',
         description: 'It goes on by itself, and comes to you with what it can’t decide.',
-        centerIfMissing: true,
         items: [
           { icon: Users, title: 'Crew', text: 'the agents that work here' },
           { icon: CalendarClock, title: 'Schedule', text: 'when they look for work' },
@@ -94,7 +130,7 @@ export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
         side: 'bottom',
         align: 'end',
         title: 'Change how it works',
-        description: 'Its settings, crew and schedule are in here. You can also pause it.',
+        description: 'Its goal and its rules are in the settings. You can also pause the room here.',
       },
     ],
   },
@@ -138,20 +174,7 @@ export const PAGE_TOURS: Readonly<Record<PageTourId, PageTour>> = {
   },
   studio: {
     ready: () => [agents],
-    steps: [
-      {
-        element: agents,
-        side: 'right',
-        align: 'start',
-        title: 'Who does the work, and how',
-        description: 'You can leave all of this as it is. When you want it different, it is in here.',
-        items: [
-          { icon: Bot, title: 'Agents', text: 'who does the work' },
-          { icon: BookOpen, title: 'Workflows', text: 'how recurring work is done' },
-          { icon: Zap, title: 'Jobs', text: 'what is under way, and what came of the rest' },
-        ],
-      },
-    ],
+    steps: [studio],
   },
 };
 
@@ -166,8 +189,9 @@ const EXACT: Readonly<Record<string, PageTourId>> = {
   '/jobs': 'studio',
 };
 
-/** Over an open document the offer would hide what is read. */
-export const mayOfferTour = (pathname: string): boolean => !pathname.startsWith('/artifacts/');
+/** Over an open document the offer would hide what is read, and a page that asks one question explains itself. */
+export const mayOfferTour = (pathname: string): boolean =>
+  !pathname.startsWith('/artifacts/') && pathname !== '/programs/new';
 
 /** The tour that an address belongs to, if any. */
 export function pageTourForLocation(pathname: string, search = ''): PageTourId | null {

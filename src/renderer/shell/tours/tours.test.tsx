@@ -6,6 +6,7 @@ import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { PAGE_TOUR_IDS } from '#shared/pageTours.ts';
 import { PageTourHost } from './PageTourHost.tsx';
 import { requestPageTour } from './pageTourRequests.ts';
+import { TourOverlay } from './TourOverlay.tsx';
 import { isTourable } from './waitForPage.ts';
 
 test('what is scrolled out of view sideways cannot be pointed at', async () => {
@@ -66,7 +67,7 @@ test('an unseen tour is offered, walks over the page and is seen then', async ()
   expect(card.element().getBoundingClientRect().bottom).toBeLessThan(compose.top);
 
   await userEvent.keyboard('{Enter}');
-  await expect.element(screen.getByRole('dialog', { name: 'See what came of it' })).toBeVisible();
+  await expect.element(screen.getByRole('dialog', { name: 'See what needs you' })).toBeVisible();
   await screen.getByRole('button', { name: 'Back' }).click();
   await expect.element(card).toBeVisible();
   expect(seenCalls(main)).toEqual([]);
@@ -85,6 +86,32 @@ test('a tour that is offered waits to be asked for, and ends with its page', asy
   (screen.getByText('Leave').element() as HTMLElement).click();
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   await vi.waitFor(() => expect(seenCalls(main)).toEqual([{ tourId: 'home' }]));
+});
+
+test('a card that found no room beside one thing stands beside the next', async () => {
+  const { screen } = await renderInWindow(
+    <>
+      <i id="tall" style={{ position: 'fixed', inset: 20 }} />
+      <i id="small" style={{ position: 'fixed', top: 40, left: 40, width: 50, height: 20 }} />
+      <TourOverlay
+        onDone={() => {}}
+        steps={[
+          { element: '#tall', title: 'The list', description: 'It fills the page.' },
+          { element: '#small', title: 'The button', description: 'It adds to it.', align: 'start' },
+        ]}
+      />
+    </>,
+  );
+  await screen.getByRole('button', { name: 'Next' }).click();
+  const card = screen.getByRole('dialog', { name: 'The button' });
+  await expect.poll(() => Math.round(card.element().getBoundingClientRect().top)).toBeLessThan(90);
+});
+
+test('a tour that is declined goes at once and is not offered again', async () => {
+  const { screen, main } = await renderHome(unseen);
+  await screen.getByRole('button', { name: 'No, thanks' }).click();
+  await expect.element(screen.getByText('First time here?')).not.toBeInTheDocument();
+  expect(seenCalls(main)).toEqual([{ tourId: 'home' }]);
 });
 
 test('whoever writes on a new page goes on writing, and is not asked again', async () => {

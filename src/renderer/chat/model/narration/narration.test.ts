@@ -35,6 +35,7 @@ it.each([
   [group('web_search', 'done', 'done', 'running'), 'Searching the web|3 ways|2/3…'],
   [group('fetch_web', 'done', 'done'), 'Read|2 pages|'],
   [group('mcp_1-2_list_invoices', 'error', 'requested'), 'Using|List invoices ×2|1 failed'],
+  [group('mcp_mail_gmail_search', 'done', 'done'), 'Searched your mail|×2|'],
   [group('mcp_nameless', 'done', 'done'), 'Used|mcp_nameless ×2|'],
   [group('update_plan', 'done', 'done'), undefined],
 ])('tells a group in words: %#', (calls, line) => {
@@ -124,6 +125,22 @@ describe('what a reply shows', () => {
       [action('browser_click', 'b'), { kind: 'browser', run: 0 }],
       [browserCall],
       ['<browser>'],
+    ],
+    [
+      'no failure to keep a card that another way made up for, but one to send',
+      [
+        action('publish_room_result', '1'),
+        action('send_room_reply', '2'),
+        action('record_room_answers', '3'),
+        action('publish_room_result', '4'),
+      ],
+      [
+        call('publish_room_result', 'error', '1'),
+        call('send_room_reply', 'error', '2'),
+        call('record_room_answers', 'done', '3'),
+        call('publish_room_result', 'error', '4'),
+      ],
+      ['send_room_reply#2', 'record_room_answers#3', 'publish_room_result#4'],
     ],
   ])('%s', (_, narration, calls, expected) =>
     expect(brief(renderNarration(narration, calls, false, true, ''))).toEqual(expected),

@@ -1,6 +1,7 @@
 import { isBrowserToolName } from '#shared/browser/tools.ts';
 import type { NarrationNode, ToolCallEntry } from '../activity/activityState.ts';
 import { groupCalls, type ToolCallGroup } from './getGroupNarration.ts';
+import { CARD_KEEPING_TOOLS } from './toolWords.ts';
 
 /** One thing that a reply shows, in the order in which it happened. */
 export type NarrationPiece =
@@ -20,6 +21,14 @@ export function renderNarration(
   streamingText: string,
 ): NarrationPiece[] {
   const take = createFinder(flatToolCalls);
+  const isKeeping = ({ tool }: ToolCallEntry) => CARD_KEEPING_TOOLS.has(tool);
+  const keptUntil = flatToolCalls.findLastIndex((call) => isKeeping(call) && call.status === 'done');
+  /** While the agent is at work it may still find another way. */
+  const isMadeUpFor = (call: ToolCallEntry) =>
+    call.status === 'error' &&
+    !call.declined &&
+    isKeeping(call) &&
+    (isStreaming || flatToolCalls.indexOf(call) < keptUntil);
   const pieces: NarrationPiece[] = [];
 
   for (let index = 0; index < narration.length; index++) {
@@ -34,7 +43,7 @@ export function renderNarration(
       if (next?.kind !== 'action' || next.tool !== node.tool) break;
       const call = take(next);
       const hasOwnRow = hasBrowserRuns && call !== undefined && isBrowserToolName(call.tool);
-      if (call && !hasOwnRow) calls.push(call);
+      if (call && !hasOwnRow && !isMadeUpFor(call)) calls.push(call);
     }
     // The node that ended the run is looked at again.
     index--;

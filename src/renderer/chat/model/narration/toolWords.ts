@@ -1,12 +1,18 @@
 import { readableName } from '#shared/readableName.ts';
-import { toolFacts, toolsWhere, type ToolWords } from '#shared/tools/index.ts';
+import { googleToolWords, toolFacts, toolsWhere, type ToolWords } from '#shared/tools/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
 /** The agent's own bookkeeping, which the plan and the sources show already. */
 export const SUPPRESSED_TOOLS: ReadonlySet<string> = new Set(toolsWhere(({ isQuiet }) => isQuiet));
 
-/** Only of tools that agents have from the start. Everything else is called by its readable name. */
-export const wordsOf = (toolName: string): ToolWords | undefined => toolFacts(toolName)?.words;
+/** Tools whose failure is told only where nothing has made up for it. */
+export const CARD_KEEPING_TOOLS: ReadonlySet<string> = new Set(toolsWhere(({ keepsCards }) => keepsCards));
+
+/** Of built-in tools, and of those that Tavrin itself has for Google. Everything else is called by its readable name. */
+export function wordsOf(toolName: string): ToolWords | undefined {
+  const bare = bareToolName(toolName);
+  return bare === toolName ? toolFacts(toolName)?.words : googleToolWords[bare];
+}
 
 /** The label of a connection's tool; undefined when its name is none that a connection gives. */
 export function getMcpToolLabel(toolName: string): string | undefined {

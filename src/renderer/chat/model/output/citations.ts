@@ -39,8 +39,10 @@ export function extractSourceCitations(trace: ActivityState): SourceCitation[] {
     if (activation !== 'smart' || (kind !== 'artifact' && kind !== 'context_file')) continue;
     add({ name, kind, activation, score });
   }
-  for (const { tool, result } of collectToolCalls(trace)) {
+  for (const { tool, input, result } of collectToolCalls(trace)) {
     if (tool !== 'get_entity' || !isRecord(result) || result.entityType !== 'artifact') continue;
+    // What is read to be changed is the work itself, not its source.
+    if (isRecord(input) && input.forEditing === true) continue;
     if (typeof result.name === 'string' && result.name !== '') {
       add({ name: result.name, kind: 'artifact', activation: 'always' });
     }

@@ -111,6 +111,7 @@ it('gathers what an answer rests on, each document once', () => {
       opened,
       task,
       { ...opened, result: { entityType: 'artifact', name: 'Plan' } },
+      { ...opened, input: { forEditing: true }, result: { entityType: 'artifact', name: 'Letter' } },
       { tool: 'cite_sources', status: 'done' as const, result: { citations: [citation] } },
     ],
   };
