@@ -13,6 +13,12 @@ import { testKeychain } from './testKeychain.ts';
 
 const NOBODY = 'http://127.0.0.1:1';
 
+/** A page is looked at where it comes to rest, and lives too briefly to gain by code that is made faster meanwhile. */
+const browserSwitches = [
+  '--force-prefers-reduced-motion',
+  '--js-flags=--single-threaded,--no-maglev,--no-turbofan',
+];
+
 export interface TestApp {
   /** The window's page, to click, type and look. */
   page: Page;
@@ -61,6 +67,7 @@ export async function testApp({
   const tavrin = await startTavrin({
     standIns: {
       keychain,
+      browserSwitches,
       desktop: {
         openExternal: async (url) => void opened.push(url),
         showNotification: () => {},

@@ -21,7 +21,12 @@ export interface DesktopOptions {
   /** What the window's page may load from the network. */
   reachableHosts: readonly string[];
   /** What tests use in place of the system's own. */
-  standIns?: { keychain?: OpenKeychain; desktop?: Partial<Desktop> };
+  standIns?: {
+    keychain?: OpenKeychain;
+    desktop?: Partial<Desktop>;
+    /** For the window's browser, besides its own. */
+    browserSwitches?: readonly string[];
+  };
 }
 
 /**
@@ -47,6 +52,7 @@ export function startDesktop({
     profileDir: join(userDataDir, 'window'),
     icon,
     reachableHosts,
+    extraArgs: standIns.browserSwitches,
     onShown: () => rememberBrowser(userDataDir, browserPath),
     onUnusable: () => forgetBrowser(userDataDir),
   });
