@@ -12,7 +12,8 @@ import type { ServiceSettings } from './settings.ts';
 
 const log = createLogger('account-service');
 
-const startTimeoutMs = 15_000;
+/** Long, because a first start on a slow or busy computer is. A program that ends is noticed at once. */
+const startTimeoutMs = 90_000;
 /** A service that lived shorter than this is started by the next call only, so that it cannot fail in a loop. */
 const steadyAfterMs = 5000;
 
