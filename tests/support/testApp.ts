@@ -95,7 +95,11 @@ export async function testApp({
         await page.locator(`::-p-text(${text})`).click();
       };
       await press('Set up on this computer');
-      while (opened.length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
+      while (opened.length === 0) {
+        const [refusal] = await page.$$eval('[role=alert]', (shown) => shown.map((one) => one.textContent));
+        if (refusal) throw new Error(`Nobody can sign in: ${refusal}`);
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
       await atEachScreen?.(page);
       await approveDeviceLogin(opened.at(-1)!, { name, email });
       await press('Agree and continue');
