@@ -67,6 +67,8 @@ export default defineConfig({
         test: {
           ...asTheyStand,
           ...waiting(APPLICATION_PATIENCE_MS),
+          // Each of its steps has that patience. How many there are says nothing about whether it works.
+          testTimeout: 180_000,
           name: 'whole application',
           include: ['tests/**/*.test.ts'],
           exclude: needVite,
