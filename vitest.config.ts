@@ -20,10 +20,10 @@ const needVite = testFiles.filter(
   (file) => /^src.renderer/.test(file) || CHANGES_MODULES.test(readFileSync(file, 'utf8')),
 );
 
-/** Tests that start something, wait, or set what belongs to the whole process. */
+/** Tests that start something which goes on, count what goes on, or set what `resetProcess` cannot set back. */
 const NEEDS_OWN_PROCESS =
-  /\bvi\.|\bprocess\.|\bglobalThis\b|#tests\/support|testDatabase|\bprovide\(|mkdtemp|Worker\(|spawn|createServer|open(?:Workspace)?Database/;
-/** The others share one, which loads the application once instead of anew for each file: a quarter of the time. */
+  /\bprocess\.(?!env\b)|\bglobalThis\b|\bgetTimerCount\b|Worker\(|\bspawn|createServer|\btoolRegistry\b|\bstart[A-Z]\w*\(/;
+/** The others share a few, which load the application once instead of anew for each file: a tenth of the time. */
 const sharing = testFiles.filter(
   (file) =>
     file.startsWith('src/') &&
@@ -74,7 +74,15 @@ export default defineConfig({
           exclude: needVite,
         },
       },
-      { test: { ...asTheyStand, name: 'node, shared', include: sharing, isolate: false } },
+      {
+        test: {
+          ...asTheyStand,
+          name: 'node, shared',
+          include: sharing,
+          isolate: false,
+          setupFiles: [...asTheyStand.setupFiles, 'tests/support/setupSharing.js'],
+        },
+      },
       {
         test: {
           ...inNode,

@@ -9,7 +9,7 @@ const packages = new Map();
 registerHooks({
   resolve(specifier, context, nextResolve) {
     // The runner gives a test file a new address each time, under which no cache would know it.
-    if (specifier.includes('%3Fvitest=')) {
+    if (specifier.includes('.ts%3Fvitest=')) {
       const found = nextResolve(specifier, context);
       return { ...found, url: found.url.replace(/\?vitest=\d+$/, '') };
     }

@@ -49,6 +49,11 @@ export function getAppConfig(): AppConfig {
   return cached;
 }
 
+/** For tests that share a process and have a data folder each. */
+export function forgetAppConfig(): void {
+  cached = undefined;
+}
+
 /** The folder of one workspace, made with its subfolders when they are missing. */
 export function getWorkspaceDir(workspaceId: string): string {
   const folder = path.join(getAppConfig().workspacesDir, workspaceId);

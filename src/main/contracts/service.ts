@@ -3,7 +3,7 @@
  * `contracts/`, beside a handle made by `service()`, and provides the implementation at start-up.
  */
 
-const implementations = new WeakMap<object, object>();
+const implementations = new Map<object, object>();
 const names = new WeakMap<object, string>();
 
 /** Something was called before anything provided it. The message is written for the owner. */
@@ -50,4 +50,13 @@ export function provide<T extends object>(handle: T, implementation: T): () => v
 /** For tests, and for what must not wait for the start. */
 export function isProvided(handle: object): boolean {
   return implementations.has(handle);
+}
+
+/** For tests that share a process: the returned function provides what is provided now, and nothing else. */
+export function keepProvided(): () => void {
+  const kept = [...implementations];
+  return () => {
+    implementations.clear();
+    for (const [handle, implementation] of kept) implementations.set(handle, implementation);
+  };
 }

@@ -7,3 +7,8 @@ export const countUnrecorded = (tier: keyof typeof unrecorded): number => ++unre
 export const unrecordedComplianceCount = (): number => unrecorded.compliance;
 
 export const unrecordedOperationalCount = (): number => unrecorded.operational;
+
+/** For tests that share a process. */
+export function forgetUnrecorded(): void {
+  Object.assign(unrecorded, { compliance: 0, operational: 0 });
+}
