@@ -20,6 +20,10 @@ export const MAX_ENGINE_PROCESSES = 4;
 export const ENGINE_MEMORY_LIMIT = '1GB';
 /** At this size its process ends: one huge value escapes the engine's own accounts. */
 export const MAX_PROCESS_BYTES = 2560 * MB;
+/** A process that has grown above this is not kept for the next job. */
+export const MAX_IDLE_BYTES = 400 * MB;
+/** How long one is kept. An agent asks its questions one after the other. */
+export const IDLE_PROCESS_MS = 20_000;
 /** The JSON of one answer, which the main process has to read in one go. */
 export const MAX_ANSWER_CHARS = 16 * MB;
 

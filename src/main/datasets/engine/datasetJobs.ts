@@ -53,7 +53,7 @@ const MOST_REPORT_ROWS = 50_000;
 export function performDatasetJob(job: DatasetJob): Promise<unknown> {
   switch (job.kind) {
     case 'import':
-      return importDraft(job);
+      return inFolder(dirname(job.storagePath), () => importDraft(job));
     case 'validate':
       return validate(job);
     case 'profile':
@@ -63,11 +63,21 @@ export function performDatasetJob(job: DatasetJob): Promise<unknown> {
   }
 }
 
-function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<unknown> {
+/** And back, since a folder in which a process stands cannot be removed everywhere. */
+async function inFolder<T>(folder: string, work: () => Promise<T>): Promise<T> {
+  const before = process.cwd();
+  process.chdir(folder);
+  try {
+    return await work();
+  } finally {
+    process.chdir(before);
+  }
+}
+
+async function importDraft({ storagePath, source, mode, schema }: ImportJob): Promise<unknown> {
   const allowedPaths: string[] = [];
   const found: string[] = [];
   if ('path' in source) {
-    process.chdir(dirname(storagePath));
     const bytes = readAsUtf8(source.path);
     const records = source.kind === 'csv' ? recordsOf(bytes, source) : undefined;
     writeFileSync(PLAIN_SOURCE_NAME, records?.text ?? bytes);
@@ -156,5 +166,11 @@ async function query(
   const statements = await connection.extractStatements(statement);
   if (statements.count !== 1) throw new Error('Multiple statements are not allowed in query_dataset.');
   const prepared = await statements.prepare(0);
-  return rowsOf(await prepared.streamAndReadUntil(mostRows), mostRows);
+  const reader = await prepared.streamAndReadUntil(mostRows);
+  try {
+    return rowsOf(reader, mostRows);
+  } finally {
+    // The rows that were not read would keep the file open.
+    reader.closeSync();
+  }
 }
