@@ -93,6 +93,11 @@ export default defineConfig({
       },
       {
         plugins: [react(), tailwindcss()],
+        resolve: {
+          alias: [
+            { find: /^zustand$/, replacement: join(import.meta.dirname, 'tests/support/resettingStores.ts') },
+          ],
+        },
         // What is found only in the middle of a run reloads the page, and gets a React of its own. In a folder with
         // brackets in its name nothing is found before.
         optimizeDeps: {
@@ -142,9 +147,10 @@ export default defineConfig({
             'tailwind-merge',
             'vitest-browser-react',
             'zod',
-            'zustand',
             'zustand/middleware',
+            'zustand/react',
             'zustand/react/shallow',
+            'zustand/vanilla',
           ],
         },
         test: {

@@ -1,17 +1,22 @@
 import { toast } from 'sonner';
-import { afterEach } from 'vitest';
+import { afterEach, beforeEach, vi } from 'vitest';
+import { cleanup } from 'vitest-browser-react';
 import '#renderer/styles.css';
-import { waitPatiently } from './waitPatiently.ts';
+import { resetStores } from './resettingStores.ts';
+import './setupPage.ts';
 
-// What the files before have stored, such as the workspace that was open.
+// Files share a page, which loads the window once for all of them. Each finds it as the first one did: without what was
+// drawn, or stored, such as the workspace that was open.
+await cleanup();
+vi.useRealTimers();
+document.body.replaceChildren();
+resetStores();
+for (const element of [document.documentElement, document.body]) element.removeAttribute('style');
 localStorage.clear();
+sessionStorage.clear();
+
+// The module does so by itself, but only for the first of the files that share a page.
+beforeEach(cleanup);
 
 // A toast would lie over what the next test clicks, and stay for as long as the pointer is on it.
 afterEach(() => void toast.dismiss());
-
-waitPatiently();
-
-// A toast that still slides can miss the press of a button on it, when the machine is busy.
-const style = document.createElement('style');
-style.textContent = '[data-sonner-toast] { transition: none !important; animation: none !important }';
-document.head.append(style);

@@ -1,11 +1,15 @@
 import { Suspense } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { render, renderHook } from 'vitest-browser-react';
-import { lazyPart } from '#renderer/ui/lazyPart.tsx';
+import { lazyPart, loadersAhead } from '#renderer/ui/lazyPart.tsx';
 import { registerScreens } from './screens.ts';
 import { useScreensAhead } from './useScreensAhead.ts';
 
 test('what was loaded ahead is drawn at once, whatever else could not be loaded', async () => {
+  // The page may know the parts of every screen by now, which take long to load.
+  const loaders = loadersAhead as (typeof loadersAhead)[number][];
+  const others = loaders.splice(0);
+  onTestFinished(() => void loaders.unshift(...others));
   const missing = vi.fn(() => Promise.reject(new Error('gone')));
   const present = vi.fn(async () => () => null);
   registerScreens([missing, present].map((Component, at) => ({ path: `/${at}`, lazy: { Component } })));
