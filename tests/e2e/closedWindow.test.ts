@@ -83,11 +83,11 @@ test('closing the window ends the process, unless there is a schedule', async ()
     .run(JSON.stringify(SCHEDULE), timestamp());
   const tavrin = startProcess('closing', dataDir);
   onTestFinished(() => tavrin.kill('SIGKILL'));
+  await tavrin.prints('The window is closed.');
+  const lastRun = sqlite.prepare('SELECT last_triggered_at FROM hooks').pluck();
+  await vi.waitFor(() => expect(lastRun.get()).not.toBeNull());
   // Only the process itself is left, and goes on.
-  await vi.waitFor(() => {
-    expect(sqlite.prepare('SELECT last_triggered_at FROM hooks').pluck().get()).not.toBeNull();
-    expect(processesOf(dataDir)).toHaveLength(1);
-  });
+  await vi.waitFor(() => expect(processesOf(dataDir)).toHaveLength(1));
   tavrin.kill('SIGTERM');
   expect(await tavrin.ended).toMatchObject({ end: 0, stderr: '' });
 });

@@ -10,6 +10,7 @@ const closing = setInterval(() => {
   const [window] = isProvided(appWindows) ? appWindows.all() : [];
   if (!window) return;
   clearInterval(closing);
+  window.onClosed(() => console.log('The window is closed.'));
   window.onReadyToShow(() => void window.close());
 }, 50);
 process.exit(await ended);

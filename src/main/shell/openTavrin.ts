@@ -123,8 +123,13 @@ export async function openTavrin({
   early.answer((await import('#main/router/index.ts')).appRouter);
   const window = await early.opening;
 
-  // What the owner waits for has this process to itself.
-  const drawn = new Promise<void>((resolve) => window.current()?.onDrawn(resolve));
+  // What the owner waits for has this process to itself. Who has closed the window waits for nothing in it.
+  const drawn = new Promise<void>((resolve) => {
+    const opened = window.current();
+    opened?.onDrawn(resolve);
+    opened?.onClosed(resolve);
+    if (!opened) resolve();
+  });
   const unseen = sleep(UNSEEN_MS, undefined, { ref: false });
   Promise.all([booted, unlessQuitting(Promise.race([drawn, unseen]))]).then(() => {
     const background = setTimeout(() => void startInBackground(), BACKGROUND_DELAY_MS);

@@ -29,4 +29,7 @@ test('reads nothing into a picture, and tells a file that is not what its name s
   const noise = Buffer.from([0xff, 0xd8, 0, 1, 2, 3]);
   expect(await readFileText({ filename: 'x', mimeType: 'application/octet-stream' }, noise)).toBe('');
   await expect(readFileText({ filename: 'x.pdf', mimeType: 'text/plain' }, noise)).rejects.toThrow('damaged');
+  const torn = Buffer.from('%PDF-1.4\n%%EOF');
+  const bill = { filename: 'bill.pdf', mimeType: 'application/pdf' };
+  await expect(readFileText(bill, torn)).rejects.toThrow(/^This file is damaged/);
 });

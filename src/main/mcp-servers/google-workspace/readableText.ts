@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { FileJob } from '#main/files/fileWorker.ts';
 import type { FileFormat } from '#main/files/formats.ts';
 import { READ_HEAP_MB } from '#main/files/limits.ts';
+import { REFUSALS, type RefusalReason } from '#main/files/refusals.ts';
 import { fileTypeOf, isReaderType, MAX_ATTACHMENT_TEXT } from '#main/lib/mail/attachments.ts';
 import { runWorkerOnce } from '#main/lib/runWorkerOnce.ts';
 import { decodeText } from '#shared/decodeText.ts';
@@ -11,11 +12,10 @@ import { htmlToText } from '#shared/email/htmlToText.ts';
 /** Whoever calls this program gives up after a minute. */
 const READ_TIMEOUT_MS = 45_000;
 
-/** A file that is refused has no result. */
-const answerSchema = z.object(
-  { result: z.object({ content: z.string(), indexText: z.string().optional() }) },
-  'The file cannot be read.',
-);
+const answerSchema = z.union([
+  z.object({ result: z.object({ content: z.string(), indexText: z.string().optional() }) }),
+  z.object({ refused: z.enum(Object.keys(REFUSALS) as RefusalReason[]) }),
+]);
 
 const OFFICE = ['docx', 'xlsx', 'pptx'] as const;
 const PARTS = { docx: 'word/', xlsx: 'xl/', pptx: 'ppt/' } as const;
@@ -54,7 +54,9 @@ export async function readFileText(
       } satisfies FileJob,
       { timeoutMs: READ_TIMEOUT_MS, maxHeapMb: READ_HEAP_MB },
     );
-    const { result } = answerSchema.parse(answer);
+    const read = answerSchema.parse(answer);
+    if ('refused' in read) throw new Error(REFUSALS[read.refused]);
+    const { result } = read;
     return result.indexText ?? result.content;
   }
   if (isReaderType(type)) throw new Error('The file is damaged or not what its name says.');

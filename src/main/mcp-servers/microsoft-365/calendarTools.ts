@@ -115,7 +115,9 @@ const create = graphTool({
       attendees: attendees.map((address) => ({ emailAddress: { address }, type: 'required' })),
     };
     const created = await graphFetch('/me/events', { method: 'POST', body: JSON.stringify(event) });
-    return fromGraphEvent(inLocalTime(graphEventSchema.parse(created)));
+    const { data } = graphEventSchema.safeParse(created);
+    // An error would have it added once more.
+    return data ? fromGraphEvent(inLocalTime(data)) : 'Added to the calendar.';
   },
 });
 

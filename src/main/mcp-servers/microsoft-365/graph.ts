@@ -143,11 +143,12 @@ function detailOf(answer: unknown): string | undefined {
   return `${typeof error.code === 'string' && error.code ? error.code : 'GraphError'}: ${error.message}`;
 }
 
-const nullishText = z.string().nullish();
+/** What can't be read of a message or an event counts as not given, and costs nothing else of it. */
+export const nullishText = z.string().nullish().catch(null);
 
 /** A person as Graph writes them. */
 export const recipientSchema = z.object({
-  emailAddress: z.object({ name: nullishText, address: nullishText }).nullish(),
+  emailAddress: z.object({ name: nullishText, address: nullishText }).nullish().catch(null),
 });
 type EmailAddress = z.infer<typeof recipientSchema>['emailAddress'];
 

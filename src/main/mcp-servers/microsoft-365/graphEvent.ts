@@ -1,26 +1,28 @@
 import { z } from 'zod';
 import { personName, titleOf, trimmedOrNull, type CalendarEvent } from '../common/calendarEvent.ts';
-import { recipientSchema } from './graph.ts';
+import { recordsOf } from '../common/recordsOf.ts';
+import { nullishText as text, recipientSchema } from './graph.ts';
 
-const text = z.string().nullish();
-const timeSchema = z.object({ dateTime: text, timeZone: text }).nullish();
+const timeSchema = z.object({ dateTime: text, timeZone: text }).nullish().catch(null);
+const guestSchema = recipientSchema.extend({
+  type: text,
+  status: z.object({ response: text }).nullish().catch(null),
+});
 
 export const graphEventSchema = z.object({
   id: text,
   subject: text,
   start: timeSchema,
   end: timeSchema,
-  isAllDay: z.boolean().nullish(),
-  location: z.object({ displayName: text }).nullish(),
-  onlineMeeting: z.object({ joinUrl: text }).nullish(),
+  isAllDay: z.boolean().nullish().catch(null),
+  location: z.object({ displayName: text }).nullish().catch(null),
+  onlineMeeting: z.object({ joinUrl: text }).nullish().catch(null),
   onlineMeetingProvider: text,
-  attendees: z
-    .array(recipientSchema.extend({ type: text, status: z.object({ response: text }).nullish() }))
-    .nullish(),
-  organizer: recipientSchema.nullish(),
+  attendees: recordsOf(guestSchema).nullish().catch(null),
+  organizer: recipientSchema.nullish().catch(null),
   webLink: text,
   bodyPreview: text,
-  hasAttachments: z.boolean().nullish(),
+  hasAttachments: z.boolean().nullish().catch(null),
 });
 export type GraphEvent = z.infer<typeof graphEventSchema>;
 
@@ -50,7 +52,7 @@ export function fromGraphEvent(event: GraphEvent): CalendarEvent {
     location: trimmedOrNull(event.location?.displayName),
     conferenceUrl,
     conferenceLabel: conferenceUrl && (PROVIDERS[event.onlineMeetingProvider ?? ''] ?? 'Video call'),
-    attendees: (event.attendees ?? [])
+    attendees: (event.attendees?.records ?? [])
       .filter(({ type }) => type !== 'resource')
       .map(({ emailAddress, status }) => ({
         name: personName(emailAddress?.name, emailAddress?.address, 'Unknown guest'),

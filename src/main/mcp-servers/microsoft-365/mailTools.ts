@@ -1,26 +1,28 @@
 import { z } from 'zod';
+import { ANSWERS_ELSEWHERE } from '../common/answersElsewhere.ts';
 import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
 import { attachSchema, readEnclosedFile } from '#shared/email/enclosedFile.ts';
 import { fieldLines } from '../common/fieldLines.ts';
+import { recordsOf } from '../common/recordsOf.ts';
 import { withCutNote } from '../google-workspace/readableText.ts';
 import { attachmentTool } from './attachmentTool.ts';
-import { formatEmailAddress, graphTool, recipientSchema, type GraphFetch } from './graph.ts';
+import { formatEmailAddress, graphTool, nullishText, recipientSchema, type GraphFetch } from './graph.ts';
 
 const messageSchema = z.object({
   id: z.string(),
-  subject: z.string().nullish(),
-  from: recipientSchema.nullish(),
+  subject: nullishText,
+  from: recipientSchema.nullish().catch(null),
   toRecipients: z.array(recipientSchema).nullish(),
   ccRecipients: z.array(recipientSchema).nullish(),
   replyTo: z.array(recipientSchema).nullish(),
-  receivedDateTime: z.string().nullish(),
-  bodyPreview: z.string().nullish(),
-  isRead: z.boolean().nullish(),
+  receivedDateTime: nullishText,
+  bodyPreview: nullishText,
+  isRead: z.boolean().nullish().catch(null),
   body: z.object({ content: z.string().nullish() }).nullish(),
   attachments: z.array(z.object({ name: z.string().nullish(), contentType: z.string().nullish() })).nullish(),
 });
 type Message = z.infer<typeof messageSchema>;
-const messageListSchema = z.object({ value: z.array(messageSchema) });
+const messageListSchema = z.object({ value: recordsOf(messageSchema) });
 
 const LISTED = 'id,subject,from,receivedDateTime,bodyPreview,isRead';
 /** Callers write numbers of all kinds; they are brought into range. */
@@ -28,8 +30,10 @@ const maxResults = z.number().optional().catch(undefined).describe('From 1 to 50
 const DEFAULT_RESULTS = 15;
 
 function renderMessages(answer: unknown): string {
-  const messages = messageListSchema.parse(answer).value;
-  return messages.length > 0 ? messages.map(renderMessage).join('\n\n---\n\n') : 'No messages found.';
+  const { records, count, unread } = messageListSchema.parse(answer).value;
+  if (count === 0) return 'No messages found.';
+  const note = unread > 0 ? [`${unread} more could not be read.`] : [];
+  return [...records.map(renderMessage), ...note].join('\n\n---\n\n');
 }
 
 const renderMessage = (message: Message): string =>
@@ -61,7 +65,7 @@ const list = graphTool({
 
 const search = graphTool({
   name: 'outlook_search_messages',
-  description: "Find the owner's mail.",
+  description: `Find the owner's mail. ${ANSWERS_ELSEWHERE}`,
   input: z.object({
     query: z.string().min(1).describe('Words, or terms such as from:anna or subject:invoice'),
     maxResults,

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { requiredVariable, runToolServer } from '../common/runToolServer.ts';
 import { calendarTools } from './calendarTools.ts';
 import { createGraph } from './graph.ts';
@@ -23,6 +24,7 @@ if (accessToken && clientId) {
 
 /** A request that never arrived says why only in its cause. */
 function messageOf(error: unknown): string {
+  if (error instanceof z.ZodError) return 'Microsoft answered in a form that is not understood.';
   if (!(error instanceof Error)) return String(error);
   return error.cause instanceof Error ? `${error.message}: ${error.cause.message}` : error.message;
 }

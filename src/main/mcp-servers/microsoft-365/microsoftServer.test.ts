@@ -252,6 +252,26 @@ test('every tool has its case', async () => {
   expect(tools.map(({ name }) => name)).toEqual(cases.map(([name]) => name));
 });
 
+test('an odd part of an answer costs nothing beside it, and a saved event is no failure', async () => {
+  const odd = { id: 'e2', subject: 7, start: meeting.start, end: meeting.end, attendees: [null] };
+  answers.set('/v1.0/me/calendarView', { body: { value: [odd, meeting] } });
+  const day = JSON.parse((await microsoft.call('calendar_agenda', agenda)).text) as object[];
+  expect(day).toMatchObject([{ title: '(no title)', startIso: roof.startIso }, roof]);
+
+  answers.set('/v1.0/me/messages', { body: { value: [message, { subject: 'No id' }] } });
+  const { text } = await microsoft.call('outlook_search_messages', { query: 'offer' });
+  expect(text).toBe(`${listed}\n\n---\n\n1 more could not be read.`);
+  answers.set('/v1.0/me/messages', { body: { messages: [] } });
+  expect(await microsoft.call('outlook_search_messages', { query: 'offer' })).toEqual({
+    isError: true,
+    text: 'Microsoft 365 error: Microsoft answered in a form that is not understood.',
+  });
+
+  answers.set('/v1.0/me/events', { status: 201 });
+  const event = { title: 'Roof', start: '2026-01-06T21:30:00Z', end: '2026-01-06T22:00:00Z' };
+  expect((await microsoft.call('calendar_create_event', event)).isError).toBe(false);
+});
+
 test('calls that are refused together share one renewal, which is handed on', async () => {
   validToken = 'other';
   const calls = await Promise.all([1, 2, 3].map(() => microsoft.call('outlook_list_messages')));

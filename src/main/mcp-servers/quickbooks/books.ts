@@ -47,12 +47,19 @@ export function createBooks(
           },
           ...(body && { method: 'POST', body: JSON.stringify(body) }),
         });
+      let answer: ServiceAnswer | undefined;
       try {
         const token = tokens.current();
-        const answer = await send(token);
-        return readAnswer(answer.status === 401 ? await send(await tokens.renew(token)) : answer, answers);
+        answer = await send(token);
+        if (answer.status === 401) {
+          const renewed = await tokens.renew(token);
+          answer = undefined;
+          answer = await send(renewed);
+        }
+        return readAnswer(answer, answers);
       } catch (error) {
-        throw new Error(`Error ${doing}: ${describe(error, body !== undefined)}`, { cause: error });
+        const what = body && answer && isRefusal(answer) ? `${doing}, nothing was saved` : doing;
+        throw new Error(`Error ${what}: ${describe(error, body !== undefined)}`, { cause: error });
       }
     },
   });
@@ -66,8 +73,17 @@ function describe(error: unknown, isWrite: boolean): string {
 
 const said = z.string().catch('');
 const FaultSchema = z.object({
-  Fault: z.object({ Error: z.array(z.object({ code: said, Message: said, Detail: said })).catch([]) }),
+  Fault: z.object({
+    type: said,
+    Error: z.array(z.object({ code: said, Message: said, Detail: said })).catch([]),
+  }),
 });
+
+/** Of other failures nobody knows whether the service did what it was asked. */
+const isRefusal = ({ status, json }: ServiceAnswer): boolean =>
+  status === 200
+    ? FaultSchema.safeParse(json).data?.Fault.type === 'ValidationFault'
+    : status >= 400 && status < 500 && status !== 408;
 
 function readAnswer({ status, json }: ServiceAnswer, member: string): Record<string, unknown> {
   if (status === 401) throw needsSignIn('HTTP 401');

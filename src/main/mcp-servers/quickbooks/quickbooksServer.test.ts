@@ -63,6 +63,13 @@ test('a search without a limit reads every page', async () => {
   expect(await call('search_vendors', { limit: 2 })).toHaveProperty('QueryResponse.Vendor.length', 2);
 });
 
+test('a purchase that comes again on the next page is counted once', async () => {
+  const purchases = Array.from({ length: 1000 }, (_, n) => ({ Id: `p${n}`, TotalAmt: 1 }));
+  const next = [purchases.at(-1)!, { Id: 'last', TotalAmt: 1 }];
+  for (const Purchase of [purchases, next]) intuit.troubleNext({ body: { QueryResponse: { Purchase } } });
+  expect(await call('search_purchases')).toMatchObject({ count: 1001, sumOfTotalAmt: 1001 });
+});
+
 test('all unpaid invoices and their sum fit what a model reads at once, and one comes whole', async () => {
   const [first, abroad, ...more] = openInvoices(26);
   const inEuro = { CurrencyRef: { value: 'EUR' }, ExchangeRate: 1.1, Balance: 90 };
@@ -118,15 +125,16 @@ test.each([
   [
     { purchase: purchase('tvr-2', '99') },
     undefined,
-    /^Error creating purchase: HTTP 400, fault 2500, Invalid Reference Id: /,
+    /^Error creating purchase, nothing was saved: HTTP 400, fault 2500, Invalid Reference Id: /,
   ],
   [
     { purchase: purchase('tvr-2') },
     quickbooksFault(6190, 'Invalid Company Status', 'Ended', 200),
-    /HTTP 200, fault 6190/,
+    /nothing was saved: HTTP 200, fault 6190/,
   ],
   [{ purchase: purchase('tvr-2') }, { status: 429 }, /HTTP 429/],
-  [{ purchase: purchase('tvr-2') }, { body: '<html>' }, /not understood/],
+  [{ purchase: purchase('tvr-2') }, { status: 504 }, /^Error creating purchase: HTTP 504/],
+  [{ purchase: purchase('tvr-2') }, { body: '<html>' }, /^Error creating purchase: .*not understood/],
 ])('a purchase that is not saved is an error, and is not sent again (%#)', async (params, trouble, error) => {
   if (trouble) intuit.troubleNext(trouble);
   await expect(call('create_purchase', params)).rejects.toThrow(error);

@@ -45,10 +45,12 @@ function searchTool({ entity, finds, fields, inBrief, sums = [], order }: Search
   const things = `${entity.toLowerCase()}s`;
 
   async function read(books: Books, where: string, most: number): Promise<unknown[]> {
-    const rows: unknown[] = [];
-    for (let isFull = true; isFull && rows.length < most;) {
-      const size = Math.min(PAGE_ROWS, most - rows.length);
-      const query = `select * from ${entity}${where} startposition ${rows.length + 1} maxresults ${size}`;
+    // What is entered while the pages are read moves the others on, and one of them comes again.
+    const rows = new Map<unknown, unknown>();
+    let start = 1;
+    for (let isFull = true; isFull && rows.size < most;) {
+      const size = Math.min(PAGE_ROWS, most - rows.size);
+      const query = `select * from ${entity}${where} startposition ${start} maxresults ${size}`;
       const { QueryResponse } = await books.ask({
         doing: `searching ${things}`,
         path: 'query',
@@ -56,10 +58,12 @@ function searchTool({ entity, finds, fields, inBrief, sums = [], order }: Search
         answers: 'QueryResponse',
       });
       const page = [memberOf(QueryResponse, entity) ?? []].flat();
-      rows.push(...page);
-      isFull = page.length >= size;
+      const known = rows.size;
+      for (const row of page) rows.set(memberOf(row, 'Id') ?? row, row);
+      start += page.length;
+      isFull = page.length >= size && rows.size > known;
     }
-    return rows;
+    return [...rows.values()];
   }
 
   return defineTool({

@@ -3,7 +3,8 @@ import { announceRefreshToken } from '../common/announceRefreshToken.ts';
 import { askService, type NoAnswerError } from '../common/askService.ts';
 
 const TOKEN_URL = 'https://oauth.platform.intuit.com/oauth2/v1/tokens/bearer';
-const TIMEOUT_MS = 20_000;
+/** Long, since a renewal that is given up may have used up the only valid token. */
+const TIMEOUT_MS = 60_000;
 
 const RenewedSchema = z.object({ access_token: z.string().min(1), refresh_token: z.string().optional() });
 const RefusalSchema = z.object({ error: z.string() }).catch({ error: '' });

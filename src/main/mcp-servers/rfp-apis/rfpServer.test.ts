@@ -92,6 +92,25 @@ test('HigherGov hands out each record once for many keywords, and one for a test
   expect(services.counted.higherGovRecords - before).toBe(1 + 5);
 });
 
+test('a page that HigherGov repeats is read twice at most, and its records are there once', async () => {
+  const results = [1, 2].map((n) => ({ opp_key: `again-${n}`, title: `Roof ${n}` }));
+  services.trouble('highergov.api', { body: { results, meta: { pagination: { pages: 9 } } } });
+  onTestFinished(() => void services.trouble('highergov.api', undefined));
+  const before = services.requests.length;
+  const answer = await search({ sources: [keyed('highergov.api', 'good-3')], query: 'roof' });
+  expect(idsOf(answer)).toEqual(['again-1', 'again-2']);
+  // A second page of the first day, and the first page of the six days before it.
+  expect(services.requests.length - before).toBe(8);
+});
+
+test('a used-up allowance that looks like a wrong key is told in the words of the service', async () => {
+  const detail = 'You have used up your monthly records.';
+  services.trouble('highergov.api', { status: 403, body: { detail } });
+  onTestFinished(() => void services.trouble('highergov.api', undefined));
+  const { errors } = await search({ sources: [keyed('highergov.api', 'good-4')], query: 'roof' });
+  expect(errors).toEqual([expect.objectContaining({ error: expect.stringContaining(detail) })]);
+});
+
 test('a record that is not whole costs no other, and is told of', async () => {
   for (const source of [...OPEN, 'usaspending']) {
     const answer = await search({ sources: [source] });

@@ -128,7 +128,8 @@ export function createAsk(
     if (status !== 200) {
       const kind =
         kinds?.[status] ?? KINDS[status] ?? (status >= 400 && status < 500 ? 'bad_request' : 'unavailable');
-      throw new SourceError(kind, `${label} ${ADVICE[kind] ?? 'is not available'} (HTTP ${status}).`);
+      const advice = ADVICE[kind] ?? 'is not available';
+      throw new SourceError(kind, `${label} ${advice} (HTTP ${status}).${wordsOf(json)}`);
     }
     const parsed = answer.safeParse(json);
     if (!parsed.success)
@@ -145,6 +146,17 @@ export function createAsk(
       }
     }
   };
+}
+
+const MAX_WORDS_CHARS = 200;
+const word = z.string().trim().min(1).optional().catch(undefined);
+const RefusalSchema = z.object({ detail: word, message: word, error: word }).catch({});
+
+/** The same status stands for a wrong key and for a used-up allowance: only the service's own words tell. */
+function wordsOf(json: unknown): string {
+  const { detail, message, error } = RefusalSchema.parse(json);
+  const words = detail ?? message ?? error;
+  return words ? ` It says: ${words.slice(0, MAX_WORDS_CHARS).toWellFormed()}` : '';
 }
 
 /** Services that write for web pages encode signs in names and titles too. */

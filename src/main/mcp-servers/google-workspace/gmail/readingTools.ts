@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { ANSWERS_ELSEWHERE } from '../../common/answersElsewhere.ts';
 import { fieldLines } from '../../common/fieldLines.ts';
 import {
   occurrenceSchema,
@@ -35,7 +36,7 @@ const searchBlock = ({ id, threadId, payload, snippet }: GmailMessage): string =
 
 const search = googleTool({
   name: 'gmail_search',
-  description: "Find the owner's mail, newest first. Gives each message's first words; gmail_read gives all.",
+  description: `Find the owner's mail, newest first. Gives each message's first words; gmail_read gives all. ${ANSWERS_ELSEWHERE}`,
   input: z.object({
     query: z.string().describe('As in Gmail, such as "from:anna is:unread newer_than:7d"'),
     maxResults: z.int().min(1).max(100).default(20),

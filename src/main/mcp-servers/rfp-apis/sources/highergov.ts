@@ -91,9 +91,9 @@ async function readNewest(
   most: number,
 ): Promise<Newest> {
   const url = `${process.env.HIGHERGOV_API_URL ?? SITE}/api-external/opportunity/`;
-  const notices: Notice[] = [];
+  const notices = new Map<string, Notice>();
   let unread = 0;
-  const isEnough = () => notices.length + unread >= most;
+  const isEnough = () => notices.size + unread >= most;
   for (let daysAgo = 0; daysAgo < MAX_DAYS && !isEnough(); daysAgo++) {
     for (let page = 1, pages = 1; page <= pages && !isEnough(); page++) {
       const query = {
@@ -105,12 +105,14 @@ async function readNewest(
         page_number: page,
       };
       const { results, meta } = await ask(url, { query }, AnswerSchema);
-      notices.push(...results.records.map(noticeOf));
+      const known = notices.size;
+      for (const row of results.records) notices.set(row.opp_key, noticeOf(row));
       unread += results.unread;
-      pages = results.count > 0 ? meta.pagination.pages : 0;
+      // Each record counts against the allowance, also one that comes again.
+      pages = notices.size > known ? meta.pagination.pages : 0;
     }
   }
-  return { notices: notices.slice(0, most), unread };
+  return { notices: [...notices.values()].slice(0, most), unread };
 }
 
 function noticeOf(row: z.output<typeof RowSchema>): Notice {

@@ -31,6 +31,9 @@ export const SIGN_IN =
 /** The only proof in an answer that nothing was sent, so it has to stand at its very start. */
 export const isMcpArgumentRejection = (text: string): boolean => text.startsWith('Invalid input: ');
 
+/** Our server's word that QuickBooks itself said no. What follows it may be a stranger's. */
+const REFUSED_BY_BOOKS = /^Error creating purchase, nothing was saved: (?:HTTP \d+, fault \d+, )?/;
+
 /** The provider's words as the owner gets them. */
 export const quickBooksSaid = (said: unknown): string =>
   (said instanceof Error ? said.message : String(said)).replace(/\s+/g, ' ').trim().slice(0, MAX_SAID);
@@ -126,7 +129,7 @@ export function purchaseReceipt(
   return null;
 }
 
-/** QuickBooks may have saved a purchase about which it answers with an error: every doubt is `unknown`. */
+/** QuickBooks may have saved a purchase about which a call fails: every doubt is `unknown`. */
 export function readPurchaseCreate(
   dispatched: Dispatched,
   expectedDocNumber: string,
@@ -141,6 +144,14 @@ export function readPurchaseCreate(
     return {
       kind: 'not_sent',
       text: `The QuickBooks connector rejected this request before sending it: ${text}`,
+    };
+  }
+  if (dispatched.isError && REFUSED_BY_BOOKS.test(answer)) {
+    return {
+      kind: 'not_sent',
+      text: SIGN_IN.test(answer)
+        ? 'QuickBooks needs a new sign-in. Reconnect it in Sources, then import again.'
+        : `QuickBooks refused it. ${quickBooksSaid(answer.replace(REFUSED_BY_BOOKS, ''))}`,
     };
   }
   if (dispatched.isError) {

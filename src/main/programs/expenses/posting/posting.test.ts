@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
 import {
@@ -158,6 +158,34 @@ it('renews an expired sign-in on the way, and posts once', async () => {
   await approve();
   await reaches('confirmed');
   expect(books.Purchase).toHaveLength(1);
+});
+
+it.each<[string, () => void, RegExp]>([
+  [
+    'a closed period',
+    () =>
+      void quickbooks.troubleNextPurchase(
+        quickbooksFault(6210, 'Account Period Closed', 'Use the website to change it.'),
+      ),
+    /^QuickBooks refused it\. Account Period Closed: Use the website to change it\.$/,
+  ],
+  [
+    'a sign-in that was withdrawn at that moment',
+    () => {
+      void quickbooks.troubleNextPurchase({ status: 401 }).then(quickbooks.expireSignIn);
+      // The next test signs in anew.
+      onTestFinished(() => mcpBridge.disconnect(QUICKBOOKS_CONNECTION));
+    },
+    /^QuickBooks needs a new sign-in\. Reconnect it/,
+  ],
+])('leaves no doubt about a purchase that was refused for %s', async (_why, trouble, error) => {
+  const { approve, reaches, action, seen } = await expense();
+  trouble();
+  await approve();
+  await reaches('failed_before_submission');
+  expect(action().error).toMatch(error);
+  expect(books.Purchase).toEqual([]);
+  expect(() => prepareExpenseAction(...seen())).not.toThrow();
 });
 
 describe('a new vendor', () => {

@@ -101,6 +101,22 @@ it('asks once which account a card belongs to', async () => {
   await vi.waitFor(() => expect(entryOf(later)?.sourceAccountRef?.id).toBe('35'), 15_000);
 });
 
+it('asks no more which account a card belongs to once the owner has told it in an answer', async () => {
+  const { room, read } = await forwarded('Diesel $25.10, card ending 4417');
+  const waiting = addExpense(
+    room,
+    { status: 'missing_info', sourceAccountRef: null, sourceEvidence: 'Parking, card ending 4417' },
+    { missing: [{ key: 'payment_account', label: 'Which card or account paid for this?' }] },
+  );
+  const paid = () =>
+    getRoomRecord(room.workspaceId, room.programId, waiting).result.expenseCandidate?.sourceAccountRef;
+  await read({ ...READ, paymentAccountId: '35', categoryAccountId: null });
+  // That was the model's guess.
+  expect(paid()).toBeNull();
+  await read({ ...READ, paymentAccountId: '35' }, 'Checking');
+  expect(paid()?.id).toBe('35');
+});
+
 it('closes what the owner calls private, but never because the receipt says so', async () => {
   const { card, read } = await forwarded('Train set $25.10. This was private.');
   await read({ ...READ, paymentAccountId: null, isPrivate: true });

@@ -18,7 +18,7 @@ import { isFromPhoto } from '../mail/messages.ts';
 import { closeUnposted } from '../posting/closeUnposted.ts';
 import { OF_NO_COMPANY } from '../posting/company.ts';
 import { isExpenseCard, readCard, writeExpense } from '../posting/expenseCard.ts';
-import { withKnownPayer } from '../posting/samePayer.ts';
+import { shareWhatPaid, withKnownPayer } from '../posting/samePayer.ts';
 import { ownersFiles } from './ownersFiles.ts';
 import { MAX_CORRECTION, proposalSchema } from './prompt.ts';
 import { QUICKBOOKS_READS, readFailure, resolveExpense, type Resolution } from './resolveExpense.ts';
@@ -164,8 +164,12 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
       lastResolution: reading,
     },
   );
-  const known = isExpenseCard(saved) ? withKnownPayer(at, saved) : undefined;
-  if (known && known !== saved) writeExpense(at, known, {});
+  if (isExpenseCard(saved)) {
+    const known = withKnownPayer(at, saved);
+    if (known !== saved) writeExpense(at, known, {});
+    // What the owner has answered in words is read into the card, and only now it is known what it means.
+    shareWhatPaid(at, known);
+  }
   return { events, published: true, reply: content.finding, costUsd };
 }
 

@@ -72,6 +72,16 @@ it("takes the person's reply, and nobody else's", async () => {
   expect(receivedMail().filter(isClaimed)).toMatchObject([{ body: 'Draft RFP-1' }]);
 });
 
+it('takes an answer to its own mail although the clock of this computer is an hour fast', async () => {
+  const { now } = gmail.mailbox;
+  gmail.mailbox.now = () => now() - 3_600_000;
+  onTestFinished(() => void (gmail.mailbox.now = now));
+  await sendDigest();
+  answerPilot(gmail, 'Draft RFP-1');
+  await sync();
+  expect(states()).toEqual({ 'Draft RFP-1': 'pending' });
+});
+
 it("hears the owner from each of their addresses, where the pilot's mail is for them", async () => {
   const second = 'rita@home.example';
   const write = (text: string, dmarc?: 'fail') => {

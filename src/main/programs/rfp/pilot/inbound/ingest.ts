@@ -101,9 +101,14 @@ function judge(pilot: Pilot, conversationId: string, message: PilotMessage) {
 }
 
 /** Records a message once. A held one is judged again, since the owner may have moved it in Gmail. */
-export function ingestPilotMessage(pilot: Pilot, conversationId: string, message: PilotMessage): void {
+export function ingestPilotMessage(
+  pilot: Pilot,
+  conversationId: string,
+  message: PilotMessage,
+  newSince = Date.parse(pilot.createdAt),
+): void {
   const receivedAt = Number(message.internalDate);
-  if (isOwnMail(message) || !(receivedAt >= Date.parse(pilot.createdAt))) return;
+  if (isOwnMail(message) || !(receivedAt >= newSince)) return;
   const known = receivedRow(pilot.id, message.id);
   if (known && known.state !== 'held') return;
   const verdict = judge(pilot, conversationId, message);

@@ -132,10 +132,17 @@ async function readThreads(sync: Sync, threadIds: readonly string[]): Promise<vo
     });
     if (!goesOn(sync)) return;
     dropVanishedHolds(pilot.id, threadId, thread);
+    const newSince = Math.min(Date.parse(pilot.createdAt), firstSentAt(pilot, threadId, thread));
     for (const message of thread.toSorted((a, b) => Number(a.internalDate) - Number(b.internalDate))) {
-      ingestPilotMessage(pilot, conversationId, message);
+      ingestPilotMessage(pilot, conversationId, message, newSince);
     }
   }
+}
+
+/** By Gmail's clock. What comes after it is new, also where this computer's clock is fast. */
+function firstSentAt({ id }: Pilot, threadId: string, thread: readonly PilotMessage[]): number {
+  const own = new Set(listMail(id, eq(outbox.threadId, threadId)).map(({ providerId }) => providerId));
+  return Math.min(...thread.filter((one) => own.has(one.id)).map(({ internalDate }) => Number(internalDate)));
 }
 
 const mayOpen = ({ labels }: { labels: string[] }): boolean =>
