@@ -128,7 +128,7 @@ test('an automation makes a to-do of a task that was run once', { timeout: 300_0
   await app.page.locator('[role=dialog] ::-p-text(careful)').click();
   await check();
   await press('Run once');
-  await see('Task running');
+  await app.page.waitForSelector('[role=dialog]', { hidden: true });
   await press('Briefings', 'tab');
   await press('Output');
   await see('counted twice');

@@ -123,6 +123,7 @@ async function startNodeTwice(): Promise<number> {
 /** Signs in as a new owner, past the terms. */
 export async function signIn(page: Page): Promise<void> {
   await page.locator('::-p-text(Set up on this computer)').click();
+  await page.locator('::-p-text(No page opened?)').click();
   const address = await page.waitForSelector('::-p-xpath(//h2[contains(., "this address")]/following::p[1])');
   const url = (await address?.evaluate(({ textContent }) => textContent)) ?? '';
   await approveDeviceLogin(url, { name: 'Ada Lindqvist', email: 'ada@signworks.example' });
