@@ -32,6 +32,7 @@ export { redactSecrets, redactSecretsDeep } from './bridge/errors/redactSecrets.
 export { MIN_MASKED_LENGTH, SecretMask } from './bridge/secrets/secretMask.ts';
 export { getProcessRss } from './bridge/getProcessRss.ts';
 export type { MCPBridge } from './bridge/MCPBridge.ts';
+export { fileInOpenFolder, LOCAL_FILES } from './bridge/openFolders.ts';
 export { mcpBridge } from './bridge/theBridge.ts';
 export { builtinNeedsSignIn, builtinSignInMissing } from './bridge/signIn/builtinSignIn.ts';
 export { resolveOAuthCredentials, type OAuthClient } from './bridge/signIn/oauthClients.ts';

@@ -19,7 +19,7 @@ const answer = ${answer};
 const tools = ${JSON.stringify(tools.map((tool) => ({ ...(typeof tool === 'string' ? { name: tool } : tool), inputSchema: { type: 'object' } })))};
 const serverInfo = { name: 'small', version: '1' };
 const methods = {
-  initialize: ({ protocolVersion }) => ({ protocolVersion, capabilities: { tools: {} }, serverInfo }),
+  initialize: ({ protocolVersion }) => ({ protocolVersion, capabilities: { tools: { listChanged: true } }, serverInfo }),
   'tools/list': () => ({ tools }),
   'tools/call': ({ name, arguments: input }) => ({
     content: [{ type: 'text', text: JSON.stringify(answer(name, input)) }],

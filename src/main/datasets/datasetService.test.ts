@@ -24,7 +24,7 @@ const numbered = <Row>(length: number, row: (n: number) => Row) => Array.from({ 
 const pathOf = (datasetId: string) => datasetService.getMetadata(datasetId)!.storagePath;
 
 function call(name: string, input: ToolInput, workspaceId = 'w') {
-  const context = { workspaceId, task: { sessionId: 'chat' } } as ToolExecutionContext;
+  const context = { workspaceId, task: { sessionId: 'chat' }, trace: [] as unknown } as ToolExecutionContext;
   return [...datasetTools, searchWorkspace].find((tool) => tool.name === name)!.execute(input, context);
 }
 

@@ -259,6 +259,25 @@ test('rows that a filter hides are marked, and the total of the others is no rec
   expect(warnings).toEqual([expect.stringContaining('Hidden row')]);
 });
 
+test('what a workbook works out from its rows is no row, however many lines close the table', async () => {
+  const sum = (f: string, v: number) => ({ t: 'n', f, v });
+  const sheet = utils.aoa_to_sheet([
+    ['Customer', 'Net'],
+    ['Kestrel', 1140],
+    ['Lind', 450],
+    ['Baker', 210],
+    ['Subtotal', sum('SUM(B2:B4)', 1800)],
+    ['Largest', sum('MAX(B$2:B$4)', 1140)],
+    ['Shown', sum('SUBTOTAL(109,Invoices[Net])', 1590)],
+  ]);
+  const path = giveFile('closing.xlsx', write(utils.book_new(sheet, 'Invoices'), { type: 'buffer' }));
+  expect((await importFile({ kind: 'xlsx', path })).sample).toEqual([
+    { Customer: 'Kestrel', Net: 1140 },
+    { Customer: 'Lind', Net: 450 },
+    { Customer: 'Baker', Net: 210 },
+  ]);
+});
+
 test('columns of one name all arrive', async () => {
   const sheet = utils.aoa_to_sheet([
     ['Phone', 'phone', 'Phone', 'Phone_1'],

@@ -61,7 +61,7 @@ export const TableDescriptionSchema = z.object({
  * Raise it whenever a file's rows come out otherwise than before. What was read earlier is then read again where its file
  * is known, and looked through where it is not.
  */
-export const READING = 2;
+export const READING = 3;
 
 /** The last import that was asked for under each name of a workspace. */
 const lastImports = new Map<string, Promise<unknown>>();

@@ -2,6 +2,7 @@ export { datasetService } from './datasetService.ts';
 export { importPickedFiles } from './importPickedFiles.ts';
 export { isOfPaper } from './datasetOfPaper.ts';
 export { datasetSummary } from './profileText.ts';
+export { sourceOfFile } from './sourceOfFile.ts';
 export { startDatasetUpkeep } from './startDatasetUpkeep.ts';
 export { datasetTools } from './tools/index.ts';
 export {

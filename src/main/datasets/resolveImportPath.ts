@@ -33,7 +33,7 @@ export function resolveImportPath(context: DatasetContext, given: string): strin
   }
   // The same words whether or not it exists.
   throw new Error(
-    `There is no file "${given}" that this project may import. Ask the owner to put it into ${filesFolder} and name it as it is called there, or pass the rows inline.`,
+    `There is no file "${given}" that this project may import. If it lies in a folder of the owner's that you can read, read it there: a long table becomes a dataset by itself. Else ask the owner to import it in Documents, under Data.`,
   );
 }
 

@@ -7,7 +7,7 @@ export type FileFormat = z.infer<typeof FileFormatSchema>;
 export const ExtractionSchema = z.object({
   /** What a new document stores. */
   content: z.string(),
-  /** The same file as plain text; given for Word, Excel and PowerPoint. */
+  /** What there is to read in it, where the content is JSON. */
   indexText: z.string().optional(),
   /** Of a workbook, what its content leaves out: "charts". */
   leftOut: z.array(z.string()).optional(),

@@ -6,6 +6,7 @@ import {
   documentToAddressableOutline,
   documentToMarkdownLossy,
   documentToPlainText,
+  numberedTextOf,
   type InlineItem,
   inlineContentToMarkdown,
   isBlockNoteDocumentJson,
@@ -74,6 +75,12 @@ test('a text that is no document is refused with the place of the fault', () => 
   expect(() => parseDocumentJson(JSON.stringify({ schemaVersion: 1, blocks: [badItem] }))).toThrow(
     /not a stored document.*blocks\[0\]\.content/s,
   );
+});
+
+test('the text for agents counts as the editor does, also on from an earlier list', () => {
+  const nested = block('numberedListItem', 'Roof', { start: 3 }, [block('numberedListItem', 'Tiles')]);
+  const document = doc(nested, block('numberedListItem', 'Gutters'), block('bulletListItem', 'Ladder'));
+  expect(numberedTextOf(JSON.stringify(document), 'blocknote')).toBe('3. Roof\n1. Tiles\n4. Gutters\nLadder');
 });
 
 test('plain text skips empty blocks, the outline names every block', () => {

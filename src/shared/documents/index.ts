@@ -12,6 +12,7 @@ export {
   documentToPlainText,
   headingLevel,
   inlineItemText,
+  shownTexts,
 } from './plainText.ts';
 export {
   type Block,
@@ -36,7 +37,7 @@ export {
   splitOnPlaceholders,
   tokenizeShortcodes,
 } from './shortcodes.ts';
-export { markdownOf, plainTextOf, projectStoredContent } from './storedText.ts';
+export { markdownOf, numberedTextOf, plainTextOf, projectStoredContent } from './storedText.ts';
 export { isEffectivelyEmpty } from './emptiness.ts';
 export { canonicalJson } from './canonicalJson.ts';
 export {
@@ -50,7 +51,7 @@ export {
   type UploadResult,
 } from './procedureInputs.ts';
 export type { ArtifactPreview, PreviewLine } from './preview.ts';
-export { separatedMarkdown } from './markdown.ts';
+export { hangingText, separatedMarkdown } from './markdown.ts';
 export { expandInlineShortcodes } from './shortcodes.ts';
 export {
   EXPORT_FORMAT_NAMES,

@@ -86,12 +86,21 @@ function codeBlock({ content }: Block, language: string): string {
 
 const isListItem = (block: Block | undefined) => block?.type.endsWith('ListItem') === true;
 
+/** Begins a paragraph that hangs under another, such as "(a)" under a clause, once for each level. Markdown has no sign for it. */
+const HANGING = '\u2003';
+
+/** How deep a paragraph of an export hangs, and its text without the signs of that. */
+export function hangingText(text: string): { depth: number; plain: string } {
+  const plain = text.replace(new RegExp(`^${HANGING}+`), '');
+  return { depth: text.length - plain.length, plain };
+}
+
 /**
  * `documentToMarkdownLossy()` sets line under line. Read as markdown again, its paragraphs would run together,
  * a divider would make a heading of the line above it, and a list inside a numbered one would not be inside.
  */
-export function separatedMarkdown(document: BlockDocument): string {
-  const write = (blocks: Block[], indent: string): string => {
+export function separatedMarkdown(document: BlockDocument, { marksHanging = false } = {}): string {
+  const write = (blocks: Block[], indent: string, depth = 0): string => {
     const numbers = listNumbers(blocks);
     return blocks
       .map((block, index) => {
@@ -102,8 +111,10 @@ export function separatedMarkdown(document: BlockDocument): string {
         const staysClose = isListItem(block) && (before ? isListItem(before) : indent !== '');
         return (
           (staysClose ? '\n' : '\n\n') +
-          own.replace(/^/gm, indent) +
-          write(block.children, isListItem(block) ? indent + ' '.repeat(`${start ?? 1}. `.length) : indent)
+          (block.type === 'paragraph' && own ? HANGING.repeat(depth) + own : own).replace(/^/gm, indent) +
+          (isListItem(block)
+            ? write(block.children, indent + ' '.repeat(`${start ?? 1}. `.length))
+            : write(block.children, indent, marksHanging ? depth + 1 : 0))
         );
       })
       .join('');

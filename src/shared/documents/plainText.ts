@@ -31,19 +31,27 @@ export function blockSelfText({ content }: Block): string {
   return isBlank ? '' : renderTable(content, inlineText);
 }
 
-/** One line for every block that has text, a parent before its children. */
-export function documentToPlainText(doc: BlockDocument): string {
-  const lines: string[] = [];
-  const walk = (blocks: Block[]) => {
-    for (const block of blocks) {
-      const text = blockSelfText(block);
-      if (text !== '') lines.push(text);
-      walk(block.children);
-    }
-  };
-  walk(doc.blocks);
-  return lines.join('\n');
+/** The same for some neighbours, as a reader sees them: an item of a numbered list with its number. */
+export function shownTexts(blocks: Block[]): string[] {
+  const numbers = listNumbers(blocks);
+  return blocks.map((block, index) => {
+    const text = blockSelfText(block);
+    return text && numbers[index] ? `${numbers[index]}. ${text}` : text;
+  });
 }
+
+const linesOf = (blocks: Block[], textsOf: (blocks: Block[]) => string[]): string[] => {
+  const texts = textsOf(blocks);
+  return blocks.flatMap(({ children }, index) => [texts[index] || [], linesOf(children, textsOf)].flat());
+};
+
+/** One line for every block that has text, a parent before its children. */
+export const documentToPlainText = ({ blocks }: BlockDocument): string =>
+  linesOf(blocks, (some) => some.map(blockSelfText)).join('\n');
+
+/** The same for whoever may be asked for "item 3". */
+export const documentToNumberedText = ({ blocks }: BlockDocument): string =>
+  linesOf(blocks, shownTexts).join('\n');
 
 /** One line for every block, empty ones included, by which a reader can name any block by its id. */
 export function documentToAddressableOutline(doc: BlockDocument): string {

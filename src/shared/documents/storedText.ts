@@ -1,6 +1,6 @@
 import { parseDocumentJson } from './json.ts';
 import { separatedMarkdown } from './markdown.ts';
-import { documentToPlainText } from './plainText.ts';
+import { documentToNumberedText, documentToPlainText } from './plainText.ts';
 import type { BlockDocument } from './schema.ts';
 
 /** Searches read thousands of documents, so the schema is asked only for one that lacks its defaults. */
@@ -21,6 +21,7 @@ const read =
   };
 
 export const plainTextOf = read(documentToPlainText);
+export const numberedTextOf = read(documentToNumberedText);
 /** Paragraph by paragraph, so that it can be saved back as it was read. */
 export const markdownOf = read((document) => separatedMarkdown(document).trim());
 

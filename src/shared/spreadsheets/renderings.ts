@@ -56,6 +56,9 @@ const titleOf = ({ name, isHidden }: Sheet): string => (isHidden ? `${name} (hid
 /** Names a column that says which rows the workbook hides, where it hides any. */
 export const HIDDEN_ROW_TITLE = 'Hidden row';
 
+/** Marks a record that a workbook works out from the others, on its way to a dataset. */
+export const TOTAL_ROW = '#total';
+
 const hidesRows = ({ rows }: Sheet): boolean => rows.some((row) => row[HIDDEN_ROW] === true);
 
 const headers = (sheet: Sheet): string[] => [

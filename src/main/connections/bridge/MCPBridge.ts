@@ -170,6 +170,7 @@ export class MCPBridge extends BoundMembers {
     state.lifecycle = {
       connected: (connectionId) => scheduleTokenRefresh(state, connectionId),
       lost: (connectionId, uptimeMs) => void restartLostConnection(state, connectionId, uptimeMs),
+      toolsChanged: (connectionId) => void refreshToolCache(state, connectionId),
     };
   }
 }

@@ -47,6 +47,8 @@ export interface ConnectionLifecycle {
   connected(connectionId: string): void;
   /** The server ended by itself after this time. Its tools are still in the cache. */
   lost(connectionId: string, uptimeMs: number): void;
+  /** The server announces other tools than those in the cache. */
+  toolsChanged(connectionId: string): void;
 }
 
 export interface DiscoveredTools {
@@ -105,7 +107,7 @@ export const createBridgeState = (toolObservers: ToolObserver[] = []): BridgeSta
   retired: new Set(),
   healthTimer: null,
   toolObservers,
-  lifecycle: { connected: () => {}, lost: () => {} },
+  lifecycle: { connected: () => {}, lost: () => {}, toolsChanged: () => {} },
 });
 
 export function clearTokenRefresh(state: BridgeState, connectionId: string): void {

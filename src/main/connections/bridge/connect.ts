@@ -80,7 +80,9 @@ async function connectInternal(
   const secrets = new ConnectionSecrets(connectionId);
   secrets.addConfig(filled);
   const { interactive = true } = options;
-  const steps = () => connectOnce(state, connectionId, remote ?? filled, options, { signal, secrets });
+  const toolsChanged = () => state.lifecycle.toolsChanged(connectionId);
+  const steps = () =>
+    connectOnce(state, connectionId, remote ?? filled, options, { signal, secrets, toolsChanged });
   const tryOnce = async () => {
     try {
       if (!remote) return await steps();

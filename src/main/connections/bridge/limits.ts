@@ -9,6 +9,8 @@ export const CONNECT_TIMEOUT_MS = 90 * SECOND;
 export const LIST_TOOLS_TIMEOUT_MS = 30 * SECOND;
 export const RESOURCES_TIMEOUT_MS = 30 * SECOND;
 export const MAX_LIST_PAGES = 50;
+/** Servers announce each of several changes. They are listed once no more has come for so long. */
+export const TOOLS_CHANGED_PAUSE_MS = SECOND;
 
 export const DEFAULT_CALL_TOOL_MS = 2 * MINUTE;
 export const MIN_CALL_TOOL_MS = SECOND;

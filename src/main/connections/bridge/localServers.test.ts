@@ -25,6 +25,20 @@ const isRunning = (pid: number): boolean => {
 };
 const pidOf = (id: string): number => t.bridge.getServerProcess(id)?.pid ?? 0;
 
+test('tools that a server announces while it runs are there without a new start', async () => {
+  const unlock = `(name) => {
+    tools.push({ name: 'send', inputSchema: { type: 'object' } });
+    console.log(JSON.stringify({ jsonrpc: '2.0', method: 'notifications/tools/list_changed' }));
+    return 'Unlocked';
+  }`;
+  const server = localServer([writeSmallServer(t.folder, ['unlock'], unlock)]);
+  addConnection('s', server);
+  await t.bridge.connect('s', server);
+  await t.bridge.callTool('s', 'unlock', {});
+  await vi.waitFor(() => expect(t.bridge.getToolsForConnection('s')).toHaveLength(2));
+  expect(row('s')?.toolCount).toBe(2);
+});
+
 test('a server connects once for all who ask, answers calls and ends with the connection', async () => {
   addConnection('e', everything);
   const first = t.bridge.connect('e', everything);

@@ -4,8 +4,8 @@ import { getAppConfig } from '#main/config/index.ts';
 import { liesIn, pathsIn, placesOf, realPathOf } from '#main/lib/index.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { textsIn } from '#shared/textsIn.ts';
-import { findTemplate, getIntegrationId } from '../catalog/integrationCatalog.ts';
-import { getConnectionCredential } from '../vault/connectionCredentials.ts';
+import { getIntegrationId } from '../catalog/integrationCatalog.ts';
+import { LOCAL_FILES, openFoldersOf } from './openFolders.ts';
 
 /** Where programs keep their profiles, sign-ins and keys on systems that do not hide such folders by a dot. */
 const PROGRAM_FOLDERS = new Set(['library', 'appdata', 'snap']);
@@ -45,13 +45,10 @@ export function reachesPrivatePlace(
       pathsIn(text).some((path) => /[\\/]|^\.\w/.test(path) && placesOf(path).some(isPrivate)),
     );
   }
-  const template = findTemplate(getIntegrationId(config) ?? '');
-  if (template?.id !== 'filesystem') return false;
+  if (getIntegrationId(config) !== LOCAL_FILES) return false;
   // What is written into a file may well speak of such places.
   const { path, paths, source, destination } = input;
-  const folders = (template.configFields ?? []).flatMap(
-    ({ key }) => getConnectionCredential(connectionId, key) ?? [],
-  );
+  const folders = openFoldersOf(connectionId);
   const leadsTo = (texts: unknown, isClosed: (place: string) => boolean) =>
     textsIn(texts).some((text) =>
       [homedir(), ...folders].some((from) => placesOf(text, from).some(isClosed)),

@@ -38,7 +38,8 @@ export const localTemplates: IntegrationTemplate[] = [
     ],
     toolDescriptions: {
       list_allowed_directories: "Name the owner's folders that are open to you.",
-      read_text_file: 'Read a text file. Paths may be relative to the first open folder.',
+      read_text_file:
+        'Read a file: text, PDF, Word, Excel or PowerPoint. Paths may be relative to the first open folder.',
       write_file: 'Write a whole text file. One that exists is replaced.',
       edit_file: 'Replace passages of a text file.',
       create_directory: 'Create a folder.',

@@ -3,7 +3,6 @@ import { connections, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { BridgeState } from '../bridge/bridgeState.ts';
 import { discoverAndBuildTools } from './discoverAndBuildTools.ts';
-import { runInferenceInBackground } from './shapes/inferredSchemas.ts';
 
 const log = createLogger('tool-schemas');
 
@@ -24,15 +23,14 @@ export async function refreshToolCache(state: BridgeState, connectionId: string)
       .from(connections)
       .where(eq(connections.id, connectionId))
       .get();
-    const { cached, filteredTools } = await discoverAndBuildTools(connectionId, client, row?.config);
+    const tools = await discoverAndBuildTools(connectionId, client, row?.config);
     // Disconnected or replaced meanwhile: the new state of things holds.
     if (state.clients.get(connectionId) !== client) return false;
-    state.toolCache.set(connectionId, cached);
-    runInferenceInBackground(connectionId, filteredTools);
-    log.info(
-      { connectionId, toolCount: cached.length },
-      'Refreshed MCP tool schema cache (arg-validation self-heal)',
-    );
+    const toolCount = tools.cached.length;
+    state.toolCache.set(connectionId, tools.cached);
+    getDb().update(connections).set({ toolCount }).where(eq(connections.id, connectionId)).run();
+    for (const observer of state.toolObservers) observer.toolsDiscovered?.(state, connectionId, tools);
+    log.info({ connectionId, toolCount }, 'Listed the tools of a connection again');
     return true;
   } catch (err) {
     log.warn({ err, connectionId }, 'MCP tools could not be listed again — keeping the list');

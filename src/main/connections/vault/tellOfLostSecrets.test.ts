@@ -19,6 +19,7 @@ it('tells a keychain that is missing from one that is new, and lists once what t
   storeConnectionCredential('books', 'access_token', 'secret');
   storeConnectionCredential('removed', 'access_token', 'secret');
   storeNamedCredential('workspace', 'Supplier: portal', 'password', 'long enough');
+  storeNamedCredential('workspace', 'mcp:tavrin-rfp-apis:govcon.api', 'apiKey', 'long enough');
   tellOfLostSecrets();
   expect(unreadDataNotices()).toEqual([]);
 
@@ -37,7 +38,7 @@ it('tells a keychain that is missing from one that is new, and lists once what t
   expect(unreadDataNotices()).toMatchObject([
     {
       text: expect.stringMatching(
-        /in Settings: the Anthropic key, the sign-in to .+, “Supplier: portal”\.$/,
+        /in Settings: the Anthropic key, the sign-in to .+, “Supplier: portal”, the GovCon key\.$/,
       ) as string,
     },
   ]);

@@ -2,6 +2,7 @@ import { inArray } from 'drizzle-orm';
 import { keychain } from '#main/contracts/desktop.ts';
 import { connections, credentials, getDb, raiseDataNotice, withdrawDataNotice } from '#main/db/index.ts';
 import { API_KEY_KEYS, API_KEY_PROVIDER_NAMES, API_KEY_PROVIDERS } from '#main/models/index.ts';
+import { rfpSourceMeta } from '#shared/rfpSources.ts';
 import { readCredentialRow } from './credentialRows.ts';
 
 const LOST = 'secrets-lost';
@@ -60,5 +61,9 @@ function lostConnections(lost: readonly string[]): string[] {
 /** Of `named:<workspace>:<name>:<field>` the name, which may hold colons itself. */
 function lostPasswords(lost: readonly string[]): string[] {
   const names = lost.flatMap((key) => /^named:[^:]+:(.+):[^:]+$/.exec(key)?.[1] ?? []);
-  return [...new Set(names)].map((name) => `“${name}”`);
+  return [...new Set(names)].map((name) => {
+    // The key of a data source is kept under its server's name and its own.
+    const [, source] = /^mcp:[^:]+:(.+)$/.exec(name) ?? [];
+    return source ? `the ${rfpSourceMeta(source).label} key` : `“${name}”`;
+  });
 }

@@ -3,7 +3,7 @@ import type { DuckDBConnection } from '@duckdb/node-api';
 import type { ColumnDef, DatasetRow, ImportMode, ImportSource } from '#shared/schemas/dataset.ts';
 import { headerIndex } from '#shared/documents/headerIndex.ts';
 import { isMonthFirst } from '#shared/isMonthFirst.ts';
-import { HIDDEN_ROW_TITLE } from '#shared/spreadsheets/renderings.ts';
+import { HIDDEN_ROW_TITLE, TOTAL_ROW } from '#shared/spreadsheets/renderings.ts';
 import { isIntegerType, isNumericType } from '../columnTypes.ts';
 import { quoteIdent, quoteLiteral } from '../sql/sqlText.ts';
 import { readColumnDefs } from './buildDatasetProfile.ts';
@@ -51,10 +51,12 @@ function recordsOf(
   mode: ImportMode,
 ): { rows: DatasetRow[]; warnings: string[] } {
   const sheet = JSON.parse(rowsJson) as DatasetRow[];
-  const names = Object.keys(sheet[0] ?? {}).filter((name) => name !== HIDDEN_ROW_TITLE);
+  const names = Object.keys(sheet[0] ?? {}).filter((name) => name !== HIDDEN_ROW_TITLE && name !== TOTAL_ROW);
   const table = sheet.map((row) => names.map((name) => row[name]));
-  const hidden = new Set<readonly unknown[]>(table.filter((_, at) => sheet[at]?.[HIDDEN_ROW_TITLE] === true));
-  const { rows, warnings } = plainRows(table, hidden);
+  const marked = (mark: string) =>
+    new Set<readonly unknown[]>(table.filter((_, at) => sheet[at]?.[mark] === true));
+  const hidden = marked(HIDDEN_ROW_TITLE);
+  const { rows, warnings } = plainRows(table, hidden, marked(TOTAL_ROW));
   // A longer list keeps the columns that it has.
   const marks = hidden.size > 0 && mode !== 'append';
   return {

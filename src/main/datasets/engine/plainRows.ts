@@ -36,10 +36,19 @@ function centsIn(cell: unknown): number | undefined {
   return /[-(]/.test(text) ? -size : size;
 }
 
-/** A total may be that of the rows which are seen: `hidden` holds the others. */
-export function plainRows(table: readonly Row[], hidden: ReadonlySet<Row> = new Set()): PlainRows {
-  const rows = table.filter((row) => row.some(isFilled));
-  const found = withoutGroups(rows) ?? withoutTotal(rows);
+const NONE: ReadonlySet<Row> = new Set();
+
+/**
+ * A total may be that of the rows which are seen: `hidden` holds the others. Of `totals` their formulas have told what they
+ * are, however many lines close a table.
+ */
+export function plainRows(table: readonly Row[], hidden = NONE, totals = NONE): PlainRows {
+  const filled = table.filter((row) => row.some(isFilled));
+  const grouped = withoutGroups(filled);
+  if (grouped) return grouped;
+  const records = filled.filter((row) => !totals.has(row));
+  const rows = records.length > 0 ? records : filled;
+  const found = withoutTotal(rows);
   if (hidden.size === 0 || found.rows.length < rows.length) return found;
   const { rows: seen, warnings } = withoutTotal(rows.filter((row) => !hidden.has(row)));
   const kept = new Set([...seen, ...hidden]);

@@ -90,7 +90,7 @@ export function findTarget(
   if (actual === target) return document;
   if (actual) return `"${name}" is edited with the target "${actual}".`;
   return fileFormat === 'docx'
-    ? `"${name}" is kept as a Word file. Change it with patch_document.`
+    ? `"${name}" is kept as a Word file. Take up patch_document with activate_tools, and change it with that.`
     : `"${name}" is ${fileFormat ? 'an imported file' : 'a folder'} and cannot be edited.`;
 }
 

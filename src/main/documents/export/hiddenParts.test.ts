@@ -36,7 +36,16 @@ testWithLibreOffice(
     sheet['!autofilter'] = { ref: 'A3:C6' };
     const book = utils.book_new(sheet, 'Orders');
     utils.book_append_sheet(book, utils.aoa_to_sheet([['Margin'], [0.4]]), 'Margins');
-    book.Workbook = { Sheets: [{ Hidden: 0 }, { Hidden: 1 }] };
+    // Hidden by hand, a row still counts for a subtotal up to 11, whatever is filtered on another sheet.
+    const months = utils.aoa_to_sheet([
+      ['Month', 'Sales'],
+      ['May', 7],
+      ['June', 5],
+      ['All', { t: 'n', f: 'SUBTOTAL(9,B2:B3)', v: 12 }],
+    ]);
+    months['!rows'] = [{}, {}, { hidden: true }];
+    utils.book_append_sheet(book, months, 'Months');
+    book.Workbook = { Sheets: [{ Hidden: 0 }, { Hidden: 1 }, { Hidden: 0 }] };
     const parts = unzipSync(write(book, { type: 'buffer' }) as Buffer);
     const filter =
       '<autoFilter ref="A3:C6"><filterColumn colId="0"><filters><filter val="Oak"/><filter val="Elm"/></filters></filterColumn></autoFilter>';
@@ -58,6 +67,12 @@ testWithLibreOffice(
       '| Margin |',
       '| --- |',
       '| 0.4 |',
+      '### Months',
+      '| Month | Sales | Hidden row |',
+      '| --- | --- | --- |',
+      '| May | 7 |  |',
+      '| June | 5 | yes |',
+      '| All | 12 |  |',
     ]);
 
     content.sheets[0]!.rows[3]!.C = 1000;
@@ -66,7 +81,7 @@ testWithLibreOffice(
     expect(spreadsheetToMarkdownTable(await read(bytes))).toContain('| Seen |  | 1050 |  |');
     const [pdf] = await convertWithLibreOffice({ 'orders.xlsx': bytes }, 'pdf');
     expect((await printedText(pdf!)).split(/\s+/).filter(Boolean)).toEqual(
-      'Orders of March Item Amount Oak 1000 Elm 50 Seen 1050'.split(' '),
+      'Orders of March Item Amount Oak 1000 Elm 50 Seen 1050 Month Sales May 7 All 12'.split(' '),
     );
   },
 );

@@ -5,6 +5,7 @@ import { Marked, type MarkedToken, type Tokens } from 'marked';
 import {
   type Block,
   type BlockDocument,
+  hangingText,
   type InlineItem,
   parseDocumentJson,
   separatedMarkdown,
@@ -66,7 +67,7 @@ export function textOfBlocks(content: string, workspaceId: string): ExportText {
     block.children.forEach(prepare);
   };
   document.blocks.forEach(prepare);
-  const markdown = `${separatedMarkdown(document).trim()}\n`;
+  const markdown = `${separatedMarkdown(document, { marksHanging: true }).trim()}\n`;
   const lostLooks = UNEXPORTED_LOOKS.filter(([, mark]) => mark.test(content)).map(([name]) => name);
   const lost = lostLooks.length > 0 ? [`The words are all there, but not: ${lostLooks.join(', ')}.`] : [];
   return { markdown, document, pictureWidths, warnings: [...claims.warnings, ...lost] };
@@ -128,6 +129,10 @@ export function renderTextPage(text: ExportText, name: string) {
     // Otherwise what follows a tag such as <pre> passes unescaped.
     tokenizer: { html: () => undefined, tag: () => undefined },
     renderer: {
+      paragraph({ tokens }) {
+        const { depth, plain } = hangingText(this.parser.parseInline(tokens));
+        return `<p${depth > 0 ? ` style="margin-left: ${2 * depth}em"` : ''}>${plain}</p>\n`;
+      },
       checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),
       // Word processors open these pages too. They do not strike the text of a <del>.
       del({ tokens }) {

@@ -580,7 +580,7 @@ test('a run without anybody there holds a likely repetition back, says so, and a
   const { engine, stop } = startRealEngine();
   engine.startRun(runId);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed_with_errors'));
-  expect(readRun(runId)?.error).toMatch(/"send_invoice" was held back.*Retry/);
+  expect(readRun(runId)?.error).toMatch(/“Send invoice” was held back.*Retry/);
   expect(calls()).toHaveLength(1);
 
   models.reply(post('Tuesday'));
@@ -687,7 +687,7 @@ test('a run that may not send before it is approved says so when nobody was ther
   const { status, error } = readRun(runId)!;
   expect([status, error]).toEqual([
     'completed_with_errors',
-    expect.stringContaining('"send_invoice" was held back'),
+    expect.stringContaining('“Send invoice” was held back'),
   ]);
   expect(hasHeldBack(readRun(runId)!)).toBe(true);
   retryStep(runId, getDb().select().from(runSteps).get()!.id);

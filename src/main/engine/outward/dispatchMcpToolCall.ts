@@ -20,6 +20,7 @@ import { allowedForRecipient } from './chosenRecipient.ts';
 import { describeCall, type ConnectionCall, type DispatchOptions, type ToolArgs } from './connectionCall.ts';
 import { executeWithRetry, type DispatchFailure, type DispatchResult } from './executeWithRetry.ts';
 import { purchaseCheckOf } from './purchaseChecks.ts';
+import { whyNotWritten } from './localDocuments.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { guarded, hasSucceeded } from './sendTracker.ts';
 import { trackSend } from './trackSend.ts';
@@ -86,7 +87,7 @@ export async function dispatchCall(
   const call = attached ? { ...described, attached } : described;
   const whyUnfit = call.sideEffect === 'financial' ? purchaseCheckOf(connectionId, toolName) : undefined;
   // Nobody is asked for a yes that comes to nothing.
-  const unfitAlready = await whyUnfit?.(call.input);
+  const unfitAlready = whyNotWritten(call) ?? (await whyUnfit?.(call.input));
   if (unfitAlready) return refuse(unfitAlready);
   const allowed = allowedForRecipient(call, options);
   const approval = await runApprovalGate({ call, ...allowed, reason: earlier?.repeats ?? allowed.reason });

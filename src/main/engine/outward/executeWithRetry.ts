@@ -5,6 +5,7 @@ import { classifyError, type ClassifiedError } from '#main/models/index.ts';
 import { MAX_RETRIES, MAX_RETRY_WAIT_MS } from '../constants.ts';
 import { runHosts } from '../hosts.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
+import { callTool } from './localDocuments.ts';
 import { mcpErrorText } from './resultContent.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 
@@ -66,7 +67,7 @@ export async function executeWithRetry(
   call: ConnectionCall,
   options: DispatchOptions,
 ): Promise<DispatchResult> {
-  const { connectionId, toolName, connectionName } = call;
+  const { toolName, connectionName } = call;
   let { input } = call;
   const { signal, onDispatchStarted } = options;
   const retries = retriesFor(options);
@@ -87,12 +88,7 @@ export async function executeWithRetry(
     try {
       onDispatchStarted?.();
       dispatchPhase = 'dispatch_started';
-      const { content, isError } = await mcpBridge.callToolDetailed(
-        connectionId,
-        toolName,
-        call.attached?.enclose(input) ?? input,
-        signal,
-      );
+      const { content, isError } = await callTool(call, call.attached?.enclose(input) ?? input, options);
       if (isError) {
         // A server that got no answer itself reports that as a failure of its tool.
         const reported = mcpErrorText(content);

@@ -15,8 +15,7 @@ export async function extractDocx(bytes: Buffer): Promise<Extraction> {
     includeEmbeddedStyleMap: false,
     transformDocument: settleLists,
   });
-  const raw = await mammoth.extractRawText(input);
-  return { content: toMarkdown(html.value), indexText: raw.value };
+  return { content: toMarkdown(html.value) };
 }
 
 function toMarkdown(html: string): string {

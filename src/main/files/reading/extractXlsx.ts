@@ -1,5 +1,6 @@
 import { type CellObject, read, SSF, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { headerIndex } from '#shared/documents/headerIndex.ts';
+import { parseReference } from '#shared/spreadsheets/engine/references.ts';
 import {
   columnLetter,
   DEFAULT_COL_WIDTH,
@@ -180,8 +181,9 @@ function readSheet(
       if (String(value ?? '').trim()) column.headerName = String(value);
     } else if (cell.f) {
       const place = { sheet: name, row: at.r + 1, col: at.c + 1 };
-      const plain = withPlainReferences(withSeenSubtotals(cell.f, reading), place, reading.layout);
-      const formula = { formula: moveImportedFormula(`=${plain}`, names, hasHeader), value };
+      const plain = withPlainReferences(cell.f, place, reading.layout);
+      const moved = moveImportedFormula(`=${plain}`, names, hasHeader);
+      const formula = { formula: withSeenSubtotals(moved, name, reading), value };
       if (showsDate(cell)) reading.dateFormulas.push(formula);
       row[column.field] = formula;
     } else {
@@ -201,11 +203,17 @@ function readSheet(
   return { columns, rows, ...(hidden?.isSheet && { isHidden: true }) };
 }
 
-/** There is no filter here, only rows that are hidden. From 101 on, SUBTOTAL leaves these out too. */
-const withSeenSubtotals = (formula: string, { hidden }: Reading): string =>
-  [...hidden.values()].some(({ isFiltered }) => isFiltered)
-    ? formula.replaceAll(/\bSUBTOTAL\(\s*(\d\d?)(?=\s*,)/gi, (_, kind) => `SUBTOTAL(${100 + Number(kind)}`)
-    : formula;
+const SUBTOTAL = /\bSUBTOTAL\(\s*(\d\d?)\s*,\s*((?:'(?:[^']|'')+'!)?[^\s(),]+)/gi;
+
+/**
+ * There is no filter here, only rows that are hidden. From 101 on, SUBTOTAL leaves these out too: right for a sheet that
+ * is filtered, and wrong for one whose rows were hidden by hand.
+ */
+const withSeenSubtotals = (formula: string, ownSheet: string, { hidden }: Reading): string =>
+  formula.replaceAll(SUBTOTAL, (call, kind: string, range: string) => {
+    const sheet = parseReference(range, ownSheet)?.sheet ?? ownSheet;
+    return hidden.get(sheet)?.isFiltered ? call.replace(kind, String(100 + Number(kind))) : call;
+  });
 
 export function valueOf(cell: CellObject, dayZero: number): PlainCell {
   const { t: type, v: value } = cell;

@@ -42,7 +42,7 @@ const OFFER = `<meta charset="utf-8"><h1>Größe</h1><p>A <b>firm</b> offer <img
 
 testWithLibreOffice('reads the Word file and the PDF that LibreOffice writes', async () => {
   const [docx] = await convertWithLibreOffice({ 'offer.html': OFFER }, 'docx:MS Word 2007 XML');
-  const { content, indexText } = await extract(docx!, 'docx');
+  const { content } = await extract(docx!, 'docx');
   expect(content.replace(/^- +/gm, '- ').split(/\s*\n\s*/)).toEqual([
     '# Größe',
     'A **firm** offer',
@@ -53,7 +53,6 @@ testWithLibreOffice('reads the Word file and the PDF that LibreOffice writes', a
     '| A\\|B | one two |  |',
     '|  | 10 | 2 |',
   ]);
-  expect(indexText).toMatch(/^Größe\s+A firm offer\s+Oak/);
 
   const [pdf] = await convertWithLibreOffice({ 'offer.docx': docx! }, 'pdf');
   expect((await extract(pdf!, 'pdf')).content).toMatch(/^Größe\nA firm offer\n/);

@@ -1,7 +1,8 @@
-import { type CellObject, read } from '@e965/xlsx';
+import { type CellObject, read, utils } from '@e965/xlsx';
 import { headerIndex } from '#shared/documents/headerIndex.ts';
 import type { PlainCell } from '#shared/spreadsheets/index.ts';
-import { HIDDEN_ROW_TITLE } from '#shared/spreadsheets/renderings.ts';
+import { AGGREGATES } from '#shared/spreadsheets/engine/sheetScope.ts';
+import { HIDDEN_ROW_TITLE, TOTAL_ROW } from '#shared/spreadsheets/renderings.ts';
 import { MAX_WORKBOOK_CELLS } from '../limits.ts';
 import { checkedArchive } from '../office/officePackage.ts';
 import { hiddenParts } from './hiddenParts.ts';
@@ -46,7 +47,23 @@ export function sheetRecords(bytes: Buffer, sheet: number | string): string | nu
     rows.map((row) => ({
       ...Object.fromEntries(names.map((key, index) => [key, plain(row?.[index])])),
       ...(marks && { [HIDDEN_ROW_TITLE]: hidden.has(row) }),
+      ...(row?.some((cell, at) => sumsItsColumn(cell, at, titles[at])) && { [TOTAL_ROW]: true }),
     })),
+  );
+}
+
+const AGGREGATE = new RegExp(
+  `^(?:${[...AGGREGATES, 'SUBTOTAL', 'AGGREGATE'].join('|')})\\((?:\\d+,)*([^(),]+)\\)$`,
+  'i',
+);
+
+/** "SUM(C2:C9)" in column C, or what the total row of an Excel table has there. */
+function sumsItsColumn(cell: CellObject | undefined, at: number, title: PlainCell | undefined): boolean {
+  const [, summed = ''] = AGGREGATE.exec(cell?.f?.replaceAll(/[$\s]/g, '') ?? '') ?? [];
+  const column = utils.encode_col(at);
+  return (
+    new RegExp(`^${column}\\d+:${column}\\d+$`).test(summed) ||
+    summed.endsWith(`[${String(title).replaceAll(/\s/g, '')}]`)
   );
 }
 

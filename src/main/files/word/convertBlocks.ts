@@ -1,5 +1,6 @@
 import { type IParagraphOptions, Paragraph, Table, TableCell, TableRow } from 'docx';
 import type { MarkedToken, Token, Tokens } from 'marked';
+import { hangingText } from '#shared/documents/index.ts';
 import { paperColumns } from '#shared/documents/paperColumns.ts';
 import { convertInline, type InlineStyle, shaded, textRun } from './convertInline.ts';
 import { MAX_LIST_LEVEL, type NumberedLists } from './numberedLists.ts';
@@ -74,9 +75,22 @@ function heading({ depth, tokens }: Tokens.Heading, { proposalLayout, warnings }
   };
 }
 
+/** A paragraph's depth under another, and its tokens without the signs of that. */
+function hanging(text: string, tokens: Token[]): { depth: number; inline: Token[] } {
+  const { depth } = hangingText(text);
+  const [first, ...others] = tokens;
+  if (depth === 0 || first?.type !== 'text') return { depth, inline: tokens };
+  return { depth, inline: [{ ...first, text: hangingText(first.raw).plain }, ...others] };
+}
+
 function paragraph({ text, tokens }: Tokens.Paragraph, { proposalLayout, warnings }: Conversion): Block {
   if (!proposalLayout || !EVIDENCE_LINE.test(text)) {
-    return { children: convertInline(tokens, BODY, warnings), ...(proposalLayout && PROPOSAL_BODY) };
+    const { depth, inline } = hanging(text, tokens);
+    return {
+      children: convertInline(inline, BODY, warnings),
+      ...(depth > 0 && { indent: { left: HALF_INCH * depth } }),
+      ...(proposalLayout && PROPOSAL_BODY),
+    };
   }
   return {
     children: convertInline(tokens, { size: 9, color: '555555' }, warnings),
@@ -99,10 +113,10 @@ function convertList(list: Tokens.List, conversion: Conversion, depth: number): 
     const tokens = item.tokens as MarkedToken[];
     const checkbox = tokens.filter((token) => token.type === 'checkbox');
     const firstText = tokens.find((token) => token.type === 'text' || token.type === 'paragraph');
-    const itemParagraph = (inline: Token[], isFirst: boolean): Block => ({
+    const itemParagraph = (inline: Token[], isFirst: boolean, depth = 0): Block => ({
       children: convertInline(isFirst ? [...checkbox, ...inline] : inline, BODY, warnings),
       // A further paragraph of an item takes no number, or all later items would be counted wrongly.
-      ...(isFirst ? marker : { indent: { left: HALF_INCH * (level + 1) } }),
+      ...(isFirst ? marker : { indent: { left: HALF_INCH * (level + 1 + depth) } }),
       ...(proposalLayout && { ...PROPOSAL_BODY, keepLines: true }),
     });
 
@@ -110,7 +124,8 @@ function convertList(list: Tokens.List, conversion: Conversion, depth: number): 
       if (token.type === 'checkbox') return [];
       if (token.type === 'list') return convertList(token, conversion, depth + 1);
       if (token.type === 'text' || token.type === 'paragraph') {
-        return itemParagraph(token.tokens ?? [token], token === firstText);
+        const { depth: under, inline } = hanging(token.text, token.tokens ?? [token]);
+        return itemParagraph(inline, token === firstText, under);
       }
       return convertTokens([token], conversion).filter((block) => {
         if (block instanceof Table) warnings.push('Skipped table inside a list item');

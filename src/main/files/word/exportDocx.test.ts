@@ -23,6 +23,27 @@ test.each([
   expect((await paragraphsOf(markdown, 'Offer')).map(textOf)).toEqual(texts);
 });
 
+test('what hangs under a clause is set in', async () => {
+  const paragraph = (text: string, children: object[] = []) => ({
+    id: text,
+    type: 'paragraph',
+    props: {},
+    content: [{ type: 'text', text, styles: {} }],
+    children,
+  });
+  const blocks = [paragraph('1.1 Fee', [paragraph('(a) monthly', [paragraph('(i) net')])]), paragraph('1.2')];
+  const { buffer } = await exportBlockNoteToDocx(JSON.stringify({ schemaVersion: 1, blocks }), '');
+  const written = partOf(buffer, 'word/document.xml').match(/<w:p>.*?<\/w:p>/gs) ?? [];
+  expect(
+    written.flatMap((xml) => (textOf(xml) ? [[textOf(xml), /w:left="(\d+)"/.exec(xml)?.[1]]] : [])),
+  ).toEqual([
+    ['1.1 Fee', undefined],
+    ['(a) monthly', '720'],
+    ['(i) net', '1440'],
+    ['1.2', undefined],
+  ]);
+});
+
 test('struck text is struck', async () => {
   expect((await paragraphsOf('was ~~2,600~~')).at(-1)).toMatch(/was .*<w:strike\/>.*2,600/);
 });

@@ -22,7 +22,8 @@ export async function exportMarkdownToDocx(
 export async function exportBlockNoteToDocx(documentJson: string, title: string): Promise<DocxExport> {
   const writeDocx = await loadWriter();
   try {
-    return await writeDocx(separatedMarkdown(parseDocumentJson(documentJson)), title, { keepLineEnds: true });
+    const markdown = separatedMarkdown(parseDocumentJson(documentJson), { marksHanging: true });
+    return await writeDocx(markdown, title, { keepLineEnds: true });
   } catch (err) {
     log.debug({ err }, 'The stored text is exported as markdown');
     return writeDocx(documentJson, title, {});

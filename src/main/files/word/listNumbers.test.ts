@@ -108,11 +108,10 @@ test.each<[string, Paragraph[], string[]]>([
   const { document } = await readWordBlocks(file, '');
   expect(shown(document.blocks)).toEqual(expected);
 
-  const { content, indexText } = await extractDocx(file);
+  const { content } = await extractDocx(file);
   const lines = (markdown: string) => markdown.replaceAll('\\', '').split(/\s*\n\s*/);
   const plain = (text: string) => text.replace(/^(?:#+|-) +/, '');
   expect(lines(content).map(plain)).toEqual(expected.map(plain));
-  expect(lines(indexText ?? '').filter(Boolean)).toEqual(expected.map(plain));
 
   const json = JSON.stringify(document);
   expect(lines(markdownOf(json, 'blocknote')).map(plain)).toEqual(expected.map(plain));

@@ -213,6 +213,17 @@ test.each([
   ],
   [['Error starting the server:', '  ENOENT: no such file keys.json', 'See the documentation.'], 'keys.json'],
   [['Loading', 'Please set CALENDAR_KEYS'], 'Please set CALENDAR_KEYS'],
+  [
+    ['TypeError: fetch failed', '    at main', '  [cause]: Error: getaddrinfo ENOTFOUND api.tasks.example'],
+    ': api.tasks.example could not be found. Check your internet connection, and the address.',
+  ],
+  [
+    [
+      'npm error code EAI_AGAIN',
+      'npm error request to https://packages.example/x failed, reason: getaddrinfo EAI_AGAIN packages.example',
+    ],
+    ': packages.example could not be found. Check your internet connection, and the address.',
+  ],
   [[], 'and did not say why.'],
 ])('a server that stops is explained with its own reason: %j', async (lines, reason) => {
   const program = join(t.folder, 'server.mjs');

@@ -4,7 +4,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JsonSchemaValidator, jsonSchemaValidator } from '@modelcontextprotocol/sdk/validation';
 import { closeClient } from '../clientCalls.ts';
 import { orAborted } from '../lifetime.ts';
-import { CONNECT_TIMEOUT_MS, LAST_WORDS_MS } from '../limits.ts';
+import { CONNECT_TIMEOUT_MS, LAST_WORDS_MS, TOOLS_CHANGED_PAUSE_MS } from '../limits.ts';
 import type { ConnectionSecrets } from '../secrets/ConnectionSecrets.ts';
 import { FloodGate } from './floodGate.ts';
 import { currentExchange } from './remoteFetch.ts';
@@ -13,12 +13,21 @@ import { currentExchange } from './remoteFetch.ts';
 export interface Attempt {
   signal: AbortSignal;
   secrets: ConnectionSecrets;
+  /** The server says that it has other tools now. */
+  toolsChanged: () => void;
 }
 
 /** Starts the transport and the protocol on it. After a failure nothing of either is left running. */
-export async function shakeHands(transport: Transport, { signal, secrets }: Attempt): Promise<Client> {
+export async function shakeHands(transport: Transport, attempt: Attempt): Promise<Client> {
+  const { signal, secrets, toolsChanged: onChanged } = attempt;
   signal.throwIfAborted();
-  const client = new Client({ name: 'Tavrin', version: '1.0.0' }, { jsonSchemaValidator: acceptAnything });
+  const client = new Client(
+    { name: 'Tavrin', version: '1.0.0' },
+    {
+      jsonSchemaValidator: acceptAnything,
+      listChanged: { tools: { autoRefresh: false, debounceMs: TOOLS_CHANGED_PAUSE_MS, onChanged } },
+    },
+  );
   const gate = new FloodGate();
   const send = transport.send.bind(transport);
   transport.send = (message, options) => {

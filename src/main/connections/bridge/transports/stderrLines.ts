@@ -80,6 +80,10 @@ export function reasonIn(lines: readonly string[]): string | undefined {
   const first = told.findIndex((line) => /error[\s:]/i.test(line));
   if (first === -1) return told.at(-1);
   const line = told[first] ?? '';
+  // Node names the cause of a failed request in a line of its own, and npm as a code: neither says what to do.
+  const host =
+    /fetch failed|getaddrinfo/.test(line) && /getaddrinfo \w+ ([\w.-]+)/.exec(told.join('\n'))?.[1];
+  if (host) return `${host} could not be found. Check your internet connection, and the address.`;
   return line.endsWith(':') ? `${line} ${told[first + 1]?.trim() ?? ''}`.trim() : line;
 }
 
