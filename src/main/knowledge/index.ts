@@ -63,15 +63,9 @@ export { dismissSuggestion, listOrganicSuggestions, listStateCandidates } from '
 export { claimsFromCapturedMemories } from './memory/compatAdapter.ts';
 export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memory/forgetting.ts';
 export { memoryDistiller } from './memory/memoryDistiller.ts';
-export { insertMemoryItem, listMemoryItems, memoryText } from './memory/memoryItems.ts';
+export { insertMemoryItem, listMemoryItems, memoryText, type MemoryItem } from './memory/memoryItems.ts';
 export { lastingFacts } from './memory/lastingFacts.ts';
-export {
-  asksToRemember,
-  factsAbout,
-  isOwnersStatement,
-  isDrawnFrom,
-  shareSaidIn,
-} from './memory/lastingFacts.ts';
+export { asksToRemember, factsAbout, isOwnersStatement, shareSaidIn } from './memory/lastingFacts.ts';
 export { createExchangeMemory, retireFact, type ToldFact } from './memory/toldFacts.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {

@@ -51,9 +51,8 @@ async function textOfUpload({ fileBase64 = '', sourcePath, format }: KnowledgeUp
       await copyFile(sourcePath, file);
     } else await writeFile(file, fileBase64, 'base64');
     assertImportableFile(file);
-    const { content, indexText = '' } = await extractText(file, known);
-    // The content of a workbook or a deck is JSON.
-    return known === 'xlsx' || known === 'pptx' ? indexText : content;
+    const { content, indexText = content } = await extractText(file, known);
+    return indexText;
   } finally {
     await rm(file, { force: true }).catch(() => {});
   }

@@ -1,4 +1,4 @@
-import { type Block, blockSelfText, headingLevel, parseDocumentJson } from '#shared/documents/index.ts';
+import { type Block, headingLevel, parseDocumentJson, shownTexts } from '#shared/documents/index.ts';
 
 export const MAX_SECTION_CHARS = 4000;
 /** No piece of a split section is shorter than this share of the limit, except the last. */
@@ -126,8 +126,9 @@ function unitsOf(content: string, format: string | null): Unit[] {
 }
 
 function unitsFromBlocks(blocks: Block[]): Unit[] {
-  return blocks.flatMap((block) => {
-    const text = blockSelfText(block);
+  const texts = shownTexts(blocks);
+  return blocks.flatMap((block, index) => {
+    const text = texts[index];
     const level = block.type === 'heading' ? Math.max(1, headingLevel(block)) : 0;
     return [...(text ? [{ text, level }] : []), ...unitsFromBlocks(block.children)];
   });

@@ -5,7 +5,10 @@ import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
 import { listOrganizationFacts } from '../company/organizationFacts.ts';
+import { lastingFacts } from '../memory/lastingFacts.ts';
+import { memoryText } from '../memory/memoryItems.ts';
 import { MS_PER_DAY } from '../upkeep/ageing.ts';
+import { answerAfter, isAnswered } from './answerAfter.ts';
 import {
   areTooWeak,
   DISTILL_SYSTEM_PROMPT,
@@ -14,7 +17,13 @@ import {
 } from './distillAnswer.ts';
 import { publishOpenGaps } from './gapCards.ts';
 import { listGaps, upsertGap } from './gapRecords.ts';
-import { collectDerivedSignals, listOpenSignals, markSignalsConsumed, type GapSignal } from './signals.ts';
+import {
+  collectDerivedSignals,
+  keptAnswers,
+  listOpenSignals,
+  markSignalsConsumed,
+  type GapSignal,
+} from './signals.ts';
 
 const log = createLogger('knowledge-gaps');
 
@@ -24,6 +33,7 @@ const LISTED_SIGNALS = 200;
 const SIGNALS_PER_PASS = 80;
 const MAX_KNOWN_DOCUMENTS = 80;
 const MAX_KNOWN_ENTITIES = 60;
+const MAX_REMEMBERED = 40;
 const MAX_FACT_CHARS = 160;
 const MAX_NAME_CHARS = 100;
 const MAX_ANSWER_TOKENS = 2000;
@@ -44,7 +54,7 @@ export async function distillGaps(workspaceId: string): Promise<GapDistillResult
   collectDerivedSignals(workspaceId, daysAgo(DERIVED_LOOKBACK_DAYS));
   // Taken only now, or the derived signals would look new to the next pass.
   const now = timestamp();
-  const signals = liveSignals(workspaceId);
+  const signals = liveSignals(workspaceId).filter(isAnswered);
   const lastPass = lastModelPassAt.get(workspaceId) ?? '';
   if (areTooWeak(signals) || signals.every(({ createdAt }) => createdAt <= lastPass)) {
     publishOpenGaps(workspaceId);
@@ -98,9 +108,10 @@ export async function distillGaps(workspaceId: string): Promise<GapDistillResult
 /** Lets the old ones expire. */
 function liveSignals(workspaceId: string): GapSignal[] {
   const oldest = daysAgo(SIGNAL_TTL_DAYS);
+  const kept = keptAnswers(workspaceId);
   const open = listOpenSignals(workspaceId, LISTED_SIGNALS);
   markSignalsConsumed(open.filter(({ createdAt }) => createdAt < oldest).map(({ id }) => id));
-  return open.filter(({ createdAt }) => createdAt >= oldest).slice(0, SIGNALS_PER_PASS);
+  return open.filter(({ id, createdAt }) => createdAt >= oldest && !kept.has(id)).slice(0, SIGNALS_PER_PASS);
 }
 
 const agentNamesOf = (workspaceId: string): Map<string, string> =>
@@ -130,6 +141,9 @@ function buildKnownFacts(workspaceId: string) {
     confirmedFacts: listOrganizationFacts(workspaceId).map(({ factKey, value }) =>
       `${factKey}: ${value}`.slice(0, MAX_FACT_CHARS),
     ),
+    remembered: lastingFacts(workspaceId)
+      .slice(0, MAX_REMEMBERED)
+      .map((item) => memoryText(item).slice(0, MAX_FACT_CHARS)),
     knowledgeDocuments: documents.map(({ folder, title }) => `${folder}/${title}`.slice(0, MAX_NAME_CHARS)),
     companyRecords: entities.map(({ type, name }) => `${type}: ${name}`.slice(0, MAX_NAME_CHARS)),
     alreadyAsking: listGaps(workspaceId, 'open').map(({ factKey, question }) => `${factKey}: ${question}`),
@@ -144,12 +158,13 @@ const buildDistillUserPrompt = (
 ): string =>
   JSON.stringify({
     known,
-    signals: signals.map(({ kind, question, answer, agentId }, ref) => ({
+    signals: signals.map((signal, ref) => ({
       ref,
-      kind,
-      text: question,
-      ownerAnswer: answer ?? undefined,
-      agent: agentNames.get(agentId ?? ''),
+      kind: signal.kind,
+      text: signal.question,
+      ownerAnswer: signal.answer ?? undefined,
+      agentAnswer: answerAfter(signal),
+      agent: agentNames.get(signal.agentId ?? ''),
     })),
   });
 

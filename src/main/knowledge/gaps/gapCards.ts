@@ -6,6 +6,7 @@ import { ServiceError } from '#main/lib/index.ts';
 import { listOrganizationFacts, saveOrganizationFact } from '../company/organizationFacts.ts';
 import { MS_PER_DAY } from '../upkeep/ageing.ts';
 import { listGaps, updateGap, type KnowledgeGap } from './gapRecords.ts';
+import { keptAnswers, signalsOfGap } from './signals.ts';
 
 const MAX_OPEN_GAP_CARDS = 3;
 const MAX_IMPORTANCE = 90;
@@ -67,12 +68,15 @@ function show(gap: KnowledgeGap): void {
   if (card.id !== gap.feedItemId) updateGap(id, { feedItemId: card.id });
 }
 
-/** Only the most important questions have a card. One whose fact the owner has since entered elsewhere has none. */
+/** Only the most important questions have a card. One whose fact the owner has since given elsewhere has none. */
 export function publishOpenGaps(workspaceId: string): void {
   const confirmed = new Set(listOrganizationFacts(workspaceId).map(({ factKey }) => factKey));
   const gaps = listGaps(workspaceId, 'open');
+  const kept = keptAnswers(workspaceId);
+  const isLacking = ({ id, factKey }: KnowledgeGap) =>
+    !confirmed.has(factKey) && signalsOfGap(workspaceId, id).some((signal) => !kept.has(signal.id));
   const ranked = gaps
-    .filter(({ factKey }) => !confirmed.has(factKey))
+    .filter(isLacking)
     .toSorted(
       (a, b) => gapPriorImportance(b) - gapPriorImportance(a) || b.lastSeenAt.localeCompare(a.lastSeenAt),
     );

@@ -1,10 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { feedItems, getDb, getSqlite, timestamp, upsertSetting, workflowRuns } from '#main/db/index.ts';
+import { eventBus } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { answerAboutWiki } from '#tests/support/standIns/offline/wiki.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { listOrganizationFacts, saveOrganizationFact } from '../company/organizationFacts.ts';
 import { addKnowledgeDoc } from '../docs/docStore.ts';
+import { insertMemoryItem } from '../memory/memoryItems.ts';
 import { spendTheBudget } from '../spentBudget.fixture.ts';
 import { distillGaps } from './distillGaps.ts';
 import { answerGap, dismissGap, publishOpenGaps } from './gapCards.ts';
@@ -166,6 +168,36 @@ it('shows the three weightiest questions, and the next when one is settled', asy
   signal('Two', { runId: 'again' });
   await distillGaps(workspaceId);
   expect([shown(), listGaps(workspaceId, 'open').length]).toEqual([['four'], 1]);
+});
+
+it('asks nothing that was remembered of the chat in which the owner said it', async () => {
+  const stop = startGapDistills();
+  const remember = (sessionId: string, content: string) => {
+    insertMemoryItem({ workspaceId, type: 'long_term', source: 'agent', sessionId, content });
+    eventBus.emit({ type: 'memory.saved', sessionId });
+  };
+  const answered = { kind: 'ask_answered', sessionId: 'invoice', answer: '68' } as const;
+  signal('Rate?', answered);
+  signal('Area?');
+  await distillGaps(workspaceId);
+  expect(shown().toSorted()).toEqual(['area', 'rate']);
+  remember('another chat', 'Dave drives the second van.');
+  expect(shown()).toHaveLength(2);
+  remember('invoice', 'An hour costs 68.');
+  expect(shown()).toEqual(['area']);
+
+  signal('Price?', { ...answered, sessionId: 'quote' });
+  remember('quote', 'A visit costs 45.');
+  expect(await distillGaps(workspaceId)).toMatchObject({ reason: 'no_signals' });
+  signal('Terms?');
+  await distillGaps(workspaceId);
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toMatch(/remembered.*A visit costs 45/);
+
+  // What lacks it all the same brings the question back.
+  signal('Rate?', { runId: 'evening' });
+  await distillGaps(workspaceId);
+  expect(shown().toSorted()).toEqual(['area', 'rate', 'terms']);
+  stop();
 });
 
 it('starts one pass a while after new signals', async () => {

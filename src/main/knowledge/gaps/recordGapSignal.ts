@@ -1,6 +1,8 @@
+import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { distillGaps, type GapDistillResult } from './distillGaps.ts';
-import { storeGapSignal, type GapSignalInput } from './signals.ts';
+import { publishOpenGaps } from './gapCards.ts';
+import { storeGapSignal, workspacesAskedIn, type GapSignalInput } from './signals.ts';
 
 const log = createLogger('knowledge-gaps');
 
@@ -29,10 +31,17 @@ function scheduleGapDistill(workspaceId: string): void {
   timers.set(workspaceId, setTimeout(start, DISTILL_DELAY_MS).unref());
 }
 
+/** A chat may have taught what its owner is still asked on Home. */
+const followMemory = ({ sessionId }: { sessionId: string }): void => {
+  for (const workspaceId of workspacesAskedIn(sessionId)) publishOpenGaps(workspaceId);
+};
+
 /** Lets new signals start a pass, until the returned function is called. */
 export function startGapDistills(): () => void {
   timers ??= new Map();
+  eventBus.on('memory.saved', followMemory);
   return () => {
+    eventBus.off('memory.saved', followMemory);
     for (const timer of timers?.values() ?? []) clearTimeout(timer);
     timers = null;
   };

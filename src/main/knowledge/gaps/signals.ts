@@ -1,9 +1,10 @@
 /** The moments at which an agent lacked something about the company. */
-import { and, desc, eq, gte, isNull, sql } from 'drizzle-orm';
+import { and, desc, eq, gte, inArray, isNull, sql } from 'drizzle-orm';
 import {
   getDb,
   knowledgeDocs,
   knowledgeGapSignals as signals,
+  memoryItems,
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
@@ -107,6 +108,31 @@ function collectPlaceholders(workspaceId: string): void {
   }
 }
 
+/** The answers in chats of which something lasting was remembered since: whoever did that knew the answer too. */
+export const keptAnswers = (workspaceId: string): Set<string> =>
+  new Set(
+    getDb()
+      .select({ id: signals.id })
+      .from(signals)
+      .innerJoin(
+        memoryItems,
+        and(
+          eq(memoryItems.workspaceId, signals.workspaceId),
+          eq(memoryItems.sessionId, signals.sessionId),
+          gte(memoryItems.createdAt, signals.createdAt),
+        ),
+      )
+      .where(
+        and(
+          eq(signals.workspaceId, workspaceId),
+          eq(signals.kind, 'ask_answered'),
+          inArray(memoryItems.type, ['long_term', 'preference']),
+        ),
+      )
+      .all()
+      .map(({ id }) => id),
+  );
+
 /** The newest comes first. */
 export const listOpenSignals = (workspaceId: string, limit = 80): GapSignal[] =>
   getDb()
@@ -116,6 +142,14 @@ export const listOpenSignals = (workspaceId: string, limit = 80): GapSignal[] =>
     .orderBy(desc(signals.createdAt), desc(signals.id))
     .limit(limit)
     .all();
+
+export const workspacesAskedIn = (sessionId: string): string[] =>
+  getDb()
+    .selectDistinct({ workspaceId: signals.workspaceId })
+    .from(signals)
+    .where(eq(signals.sessionId, sessionId))
+    .all()
+    .map(({ workspaceId }) => workspaceId);
 
 export const signalsOfGap = (workspaceId: string, gapId: string): GapSignal[] =>
   getDb()

@@ -62,13 +62,6 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 export const isOwnersStatement = (said: string, statement: string): boolean =>
   asksToRemember(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
 
-/** So many of a statement's words must stand in what it was drawn from. */
-const DRAWN_FROM = 0.5;
-
-/** Whether a statement may tell in other words what the owner has said. */
-export const isDrawnFrom = (said: string, statement: string): boolean =>
-  shareSaidIn(`The owner ${said}`, statement) >= DRAWN_FROM;
-
 /** The lasting facts that a text touches, the closest first. */
 export function factsAbout(
   workspaceId: string,

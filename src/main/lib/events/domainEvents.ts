@@ -48,8 +48,8 @@ interface DomainEventFields {
   /** `playbookId` is empty for a run without a playbook. */
   'run.completed': { runId: string; playbookId: string; outputs: unknown[] };
   'run.failed': { runId: string; error: string };
-  /** `isMadeUp`: for a time at which the work was held. */
-  'schedule.triggered': { hookId: string; isMadeUp?: boolean };
+  /** `isMadeUp`: for a time at which the work was held. `isAskedFor`: by the owner, who is there to answer. */
+  'schedule.triggered': { hookId: string; isMadeUp?: boolean; isAskedFor?: boolean };
   'webhook.received': { hookId: string };
   /** What held it has gone. `since`: what was due after that was missed. */
   'work.released': { kind: string; workId: string; workspaceId: string; since: string };

@@ -5,5 +5,6 @@ export {
   jaccardSimilarity,
   keywordScore,
   keywordScorer,
+  rareWordScores,
   searchTerms,
 } from './words.ts';

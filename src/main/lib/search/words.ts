@@ -46,3 +46,31 @@ export function keywordScorer(query: string): (texts: readonly string[]) => numb
     return matched.length / terms.length;
   };
 }
+
+/** "reply" and "replies", "save" and "saved" are one word here; "post" and "PostgreSQL" are two. */
+const MOST_ENDING = 3;
+
+function isSameWord(one: string, other: string): boolean {
+  if (one === other || `${one}s` === other || `${other}s` === one) return true;
+  const most = Math.min(one.length, other.length);
+  let common = 0;
+  while (common < most && one[common] === other[common]) common++;
+  return common >= 4 && Math.max(one.length, other.length) - common <= MOST_ENDING;
+}
+
+/**
+ * How much of a query each text holds, from 0 to 1. A word that stands in most of the texts tells little of any one of
+ * them, and counts for as little.
+ */
+export function rareWordScores(query: string, texts: readonly string[]): number[] {
+  const wordsOf = texts.map((text) => [...distinctWords(text.replaceAll(/(?<=\p{Ll})(?=\p{Lu})/gu, ' '))]);
+  const terms = searchTerms(distinctWords(query)).map((term) => {
+    const holds = wordsOf.map((words) => words.some((word) => isSameWord(term, word)));
+    const weight = Math.log((texts.length + 1) / (holds.filter(Boolean).length + 0.5));
+    return { holds, weight };
+  });
+  const whole = terms.reduce((sum, { weight }) => sum + weight, 0);
+  return texts.map((_, index) =>
+    terms.reduce((sum, { holds, weight }) => (holds[index] ? sum + weight / whole : sum), 0),
+  );
+}

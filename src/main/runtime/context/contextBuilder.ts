@@ -1,7 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { holdOutsideText } from '#main/lib/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
-import { describeToday } from '#shared/describeToday.ts';
+import { describeNow } from '#shared/describeToday.ts';
 import { EMPTY_DESK, layDesk, takeUpNamedTools } from '../desk/layDesk.ts';
 import { savedSignInGuidance } from '../guards/browserSignIns.ts';
 import type { ContextBuilder, TurnContext } from '../turn/hooks.ts';
@@ -57,7 +57,7 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
         isNew: untoldIn((task.conversationHistory ?? []) as LlmMessage[]),
       };
       const systemPrompt = standingPrompt(draft);
-      const notes = notesFor(draft, describeToday(now()));
+      const notes = notesFor(draft, describeNow(now()));
       return {
         systemPrompt,
         notes,

@@ -8,6 +8,7 @@ import { toolFacts } from '#shared/tools/index.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import { ruleOnCall, type Ruling } from '../turn/tools/approveTool.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
+import { keepOwnersWords } from './keepOwnersWords.ts';
 import { isApprovedWhole, isQuoting, mayBeMisled, noteApprovedWhole } from './outsideText.ts';
 
 const LASTING_KINDS = new Set(['guideline', 'skill', 'hook', 'agent', 'agent_config', 'custom_tool']);
@@ -62,16 +63,16 @@ export const lastingChangeGuard: TurnHooks = {
     const { task } = turn;
     const setsUp = whatItSetsUp(call, !isBeforeOwner({ task }));
     if (!setsUp || task.runMode === 'rehearsal' || isApprovedWhole(turn, call)) return undefined;
-    // Rooms only save documents: the tool refuses everything else, so there is nothing to ask.
-    if (task.roomScope && call.name === 'output') return undefined;
     // It begins switched off, and the owner is told.
     if (call.input.kind === 'hook' && !isBeforeOwner({ task })) return undefined;
-    const isOwners = isToldByOwner(task, call);
+    const isMarked = mayBeMisled(turn);
+    const isOwners =
+      isToldByOwner(task, call) ||
+      (isMarked && mayHoldOwnersWords(task, call) && (await keepOwnersWords(turn, call)));
     if (isOwners) {
       noteApprovedWhole(call);
       return undefined;
     }
-    const isMarked = mayBeMisled(turn);
     const answers = decided.get(turn) ?? new Map<string, 'approved' | 'declined'>();
     decided.set(turn, answers);
     let ruling: Ruling | undefined = answers.get(contentOf(call));
@@ -97,13 +98,15 @@ export const lastingChangeGuard: TurnHooks = {
 };
 
 /** "Remember that…": a question would only repeat what he has just said. */
-const isToldByOwner = (task: AgentTask, { name, input }: SetUpCall) => {
-  const { type, userMessage = '' } = task;
-  const isHisMessage = type === 'chat' && isBeforeOwner({ task }) && !isQuoting(userMessage);
-  return (
-    name === 'save_learning' && isHisMessage && isOwnersStatement(userMessage, Object.values(input).join(' '))
-  );
-};
+const isToldByOwner = (task: AgentTask, call: SetUpCall): boolean =>
+  mayHoldOwnersWords(task, call) &&
+  isOwnersStatement(task.userMessage ?? '', Object.values(call.input).join(' '));
+
+const mayHoldOwnersWords = (task: AgentTask, { name }: SetUpCall): boolean =>
+  name === 'save_learning' &&
+  task.type === 'chat' &&
+  isBeforeOwner({ task }) &&
+  !isQuoting(task.userMessage ?? '');
 
 const leftUndone = ({ name, input }: TurnToolCall) =>
   `"${name}" was not done: it would change later work, and nobody is present to approve that. Suggest it in your answer${input.kind === 'context_file' ? ', or keep it as a document (kind "artifact")' : ''}.`;

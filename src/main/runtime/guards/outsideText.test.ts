@@ -83,6 +83,19 @@ test('what is set up together is asked about once, and all of it stands there', 
   expect(JSON.stringify(models.requests.at(-1))).toContain('all those calls in one answer');
 });
 
+test('the owner is not asked for a yes that would come to nothing', async () => {
+  const asked = useOwner('approve');
+  const job = { name: 'Mondays', type: 'schedule', instruction: 'List the open invoices.' };
+  await obey([
+    read('artifact', importedOffer()),
+    output('hook', { ...job, schedule: '0 9 * * 1' }),
+    output('hook', { ...job, cron: 'Mondays at 9' }),
+    output('hook', { ...job, cron: '0 9 * * 1', agentId: 'Ann' }),
+  ]);
+  expect([asked, setUp()]).toEqual([[], []]);
+  expect(JSON.stringify(models.requests.at(-1))).toMatch(/no field.*schedule.*no cron expression.*no agent/s);
+});
+
 test.each([
   ['a list of names', [{ name: 'list_entities', input: { entityType: 'artifact' } }]],
   ['a search', [{ name: 'search_workspace', input: { query: 'flour' } }]],

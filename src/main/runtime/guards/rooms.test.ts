@@ -88,6 +88,7 @@ test('a room has its own tools, and the ends of card work are for card work', ()
     'mcp_mail_send',
     'mcp_books_add',
     'leave_card_unchanged',
+    'record_room_answers',
     'finish_card_action',
     'end_room_setup',
   ];
@@ -96,7 +97,9 @@ test('a room has its own tools, and the ends of card work are for card work', ()
   const roomScope = { roomId: 'r', programId: 'p' };
   expect(allowed({})).toEqual(['web_search', 'run_code', 'mcp_mail_send', 'mcp_books_add']);
   expect(allowed({ roomScope })).toEqual(['web_search', 'mcp_mail_send']);
-  expect(allowed({ roomScope, runInputs: { roomTarget: { id: 'c' } } })).toContain('leave_card_unchanged');
+  expect(allowed({ roomScope, runInputs: { roomTarget: { id: 'c' } } })).toEqual(
+    expect.arrayContaining(['leave_card_unchanged', 'record_room_answers']),
+  );
   expect(allowed({ roomScope, runInputs: { roomCardAction: { id: 'x' } } })).toContain('finish_card_action');
   expect(allowed({ roomScope, roomRequestKind: 'setup' })).toContain('end_room_setup');
 });

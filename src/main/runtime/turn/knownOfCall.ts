@@ -1,6 +1,12 @@
 import { setTimeout } from 'node:timers/promises';
 import { and, avg, eq, gt, inArray } from 'drizzle-orm';
-import { BROWSER_INTEGRATION_ID, getIntegrationId, mcpBridge, resultText } from '#main/connections/index.ts';
+import {
+  BROWSER_INTEGRATION_ID,
+  getIntegrationId,
+  LOCAL_FILES,
+  mcpBridge,
+  resultText,
+} from '#main/connections/index.ts';
 import {
   agents,
   artifacts,
@@ -26,7 +32,7 @@ import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { textsIn } from '#shared/textsIn.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { newPeopleIn } from '../guards/dispatch/whoGets.ts';
-import { emailNames, emailsTaken } from './emailNames.ts';
+import { emailNames, emailSenders, emailsTaken } from './emailNames.ts';
 import { fileOfCall } from './fileOfCall.ts';
 import { toldOfNumbers } from './numbersOfCall.ts';
 import { LOOK_UP_MS, thingsOfCall } from './thingsOfCall.ts';
@@ -58,8 +64,10 @@ export async function knownOfCall(
   const place = { connectionId, ...(row && { connectionName: row.connectionName }) };
   const things = isActing && !isBrowser && !mails && (await thingsOfCall(place, toolName, args));
   const names = { ...things, ...mails };
-  const about = await howItLeaves(connectionId, toolName, args);
-  const file = integrationId === 'filesystem' ? await fileOfCall(connectionId, toolName, args) : {};
+  const about =
+    (await howItLeaves(connectionId, toolName, args)) ??
+    (await emailSenders(connectionId, integrationId, args));
+  const file = integrationId === LOCAL_FILES ? await fileOfCall(connectionId, toolName, args) : {};
   // A filter that forwards all mail is no message, and a draft names its people itself.
   const newPeople = isActing ? newPeopleIn(workspaceId, { ...args, things }) : [];
   return {

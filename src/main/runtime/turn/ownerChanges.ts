@@ -1,5 +1,6 @@
-import { isRecord } from '#shared/isRecord.ts';
-import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import { oneLine } from '#shared/oneLine.ts';
+import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { foldEvent } from '../events/traceForSaving.ts';
 
@@ -29,17 +30,31 @@ export function noteOwnerChanges(
 
 const tellOwnerChanges = (changes: readonly string[]): string => [OPENING, ...changes].join('\n');
 
-/** For whoever sums an answer up: what the owner changed in its calls, and what he declined for good. */
+/** For whoever sums an answer up: what the owner answered, changed in its calls, and declined for good. */
 export const decisionsIn = (trace: readonly AgentEvent[]): string[] =>
   trace.flatMap((event, place) => {
     if (event.type === 'tool_call' && event.changes)
       return `${bareToolName(event.tool)}: ${tellOwnerChanges(event.changes)}`;
-    if (event.type !== 'tool_result' || !event.declined) return [];
+    if (event.type !== 'tool_result') return [];
+    if (bareToolName(event.tool) === 'ask_user') return answerTo(event, trace) ?? [];
+    if (!event.declined) return [];
     const isDoneAfterAll = trace
       .slice(place)
       .some((later) => later.type === 'tool_result' && later.tool === event.tool && later.outcome === 'ok');
     return isDoneAfterAll ? [] : `${bareToolName(event.tool)}: The owner declined this, and it was not done.`;
   });
+
+function answerTo(
+  { id, output }: AgentEventOf<'tool_result'>,
+  trace: readonly AgentEvent[],
+): string | undefined {
+  const call = trace.find((event) => event.type === 'tool_call' && event.id === id);
+  const question = call?.type === 'tool_call' && isRecord(call.input) ? textOf(call.input.question) : '';
+  const answer = isRecord(output) ? textOf(output.answer) : '';
+  return question && answer
+    ? `The assistant asked: ${oneLine(question)}\nThe owner answered: ${oneLine(answer)}`
+    : undefined;
+}
 
 /** A call's result as the model reads it, after what the owner had changed in the call. */
 export function withOwnerChanges(trace: readonly AgentEvent[], id: string, result: string): string {

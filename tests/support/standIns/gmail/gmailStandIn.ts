@@ -26,6 +26,27 @@ function withoutSharedDrives(answer: object | string | undefined, query: URLSear
   return files ? { ...answer, files: files.filter((file) => !file.driveId) } : answer;
 }
 
+interface ListedEvent {
+  start?: { dateTime?: string; date?: string };
+  end?: { dateTime?: string; date?: string };
+}
+
+/** Of a calendar, the events that touch the asked time and hold every word of the search. */
+function askedEvents(answer: object | string | undefined, query: URLSearchParams) {
+  if (typeof answer !== 'object' || !('items' in answer)) return answer;
+  const from = Date.parse(query.get('timeMin') ?? '');
+  const until = Date.parse(query.get('timeMax') ?? '');
+  const words = query.get('q')?.toLowerCase().split(/\s+/) ?? [];
+  const items = (answer.items as ListedEvent[]).filter((event) => {
+    const [start, end] = [event.start, event.end].map((time) =>
+      Date.parse(time?.dateTime ?? time?.date ?? ''),
+    );
+    const text = JSON.stringify(event).toLowerCase();
+    return !(end! <= from) && !(start! >= until) && words.every((word) => text.includes(word));
+  });
+  return { ...answer, items };
+}
+
 /** Google may answer the first question for events with an empty page, and has them on the next. */
 function inPages(answer: object | string | undefined, query: URLSearchParams) {
   if (typeof answer !== 'object' || !('items' in answer) || query.has('pageToken')) return answer;
@@ -49,7 +70,7 @@ export class GmailStandIn {
   /** What leads the Google server here. */
   env: Record<string, string> = {};
   /** Google's other services, by path. */
-  others: Record<string, object | string> = {};
+  others: Record<string, object | string> = { '/drive/v3/files': { files: [] } };
 
   #faults: { route: Route; fault: Fault; times: number; onStruck: () => void }[] = [];
   readonly #server = createServer((request, response) => {
@@ -109,7 +130,8 @@ export class GmailStandIn {
       return reply(refusal({ status: 401, message: 'Invalid Credentials' }));
     }
     if (!route) {
-      const answer = inPages(withoutSharedDrives(this.others[pathname], query), query);
+      const found = askedEvents(withoutSharedDrives(this.others[pathname], query), query);
+      const answer = inPages(found, query);
       return reply(answer ? { status: 200, answer } : refusal(notFound()));
     }
 

@@ -25,6 +25,11 @@ const ownersTurns = (conversation: string): string[] =>
     .split(/^(?=User:|Assistant:)/m)
     .flatMap((turn) => /^User: ([^]*)/.exec(turn)?.[1]?.trim() ?? []);
 
+const factsIn = (told: readonly string[], known: string) =>
+  told
+    .filter((sentence) => isLasting(sentence) && !known.includes(`. ${sentence}`))
+    .map((fact) => ({ fact, about: NAMED.exec(fact)?.[1], kind: 'organization' }));
+
 /** What follows an exchange: the facts that the owner told in it, and a record of what else he has written. */
 function afterExchange(before: string, exchange: string): string {
   const [, soFar] = /^Summary so far: (.*)$/m.exec(before) ?? [];
@@ -33,9 +38,7 @@ function afterExchange(before: string, exchange: string): string {
   const asked = read.filter((sentence) => !isLasting(sentence));
   const [first] = asked;
   return JSON.stringify({
-    facts: told
-      .filter((sentence) => isLasting(sentence) && !before.includes(`. ${sentence}`))
-      .map((fact) => ({ fact, about: NAMED.exec(fact)?.[1], kind: 'organization' })),
+    facts: factsIn(told, before),
     ...(first && {
       title: titleOf(first),
       summary: [soFar ?? 'The owner wrote:', ...asked].join(' '),
@@ -70,6 +73,8 @@ const portrait = (known: string): string =>
 export function answerAboutMemory({ prompt }: Pick<ModelRequest, 'prompt'>): string | undefined {
   const [before = '', exchange] = prompt.split('The last exchange:\n\n');
   if (exchange !== undefined) return afterExchange(before, exchange);
+  const [known = '', said] = prompt.split("The owner's words:\n\n");
+  if (said !== undefined) return JSON.stringify({ facts: factsIn(sentencesOf(said), known) });
   if (prompt.startsWith('Episodic memories:\n\n')) return learnings(prompt);
   if (prompt.startsWith('Here is what is known about the user')) return portrait(prompt);
   const [, result] = /^Playbook: .*\n\nResult:\n([^]*)$/.exec(prompt) ?? [];

@@ -2,8 +2,6 @@ import { and, inArray, isNotNull } from 'drizzle-orm';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { memoryDistiller } from '#main/knowledge/index.ts';
-import { resolveModelForTask, withinBudget } from '#main/models/index.ts';
-import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { newestMessages } from '../chatMessages.ts';
 
 const log = createLogger('memory-summarizer');
@@ -51,15 +49,6 @@ export function isAnyForgotten(messages: readonly Message[]): boolean {
 export interface ChatPrivacy {
   isPrivate?: boolean;
 }
-
-/** Null when there is none, or when the month's budget leaves no room for a call that nobody asked for. */
-export const memoryModel = (workspaceId: string, { isPrivate }: ChatPrivacy): string | null =>
-  withinBudget(workspaceId)
-    ? resolveModelForTask('memory_extraction', {
-        workspaceId,
-        modelOverride: isPrivate ? TAVRIN_PRIVATE : null,
-      })
-    : null;
 
 export const distilWhenDue = (workspaceId: string): Promise<void> =>
   memoryDistiller

@@ -89,17 +89,36 @@ test.each([
   expect(asked !== undefined).toBe(isWorthIt);
 });
 
-test('what a stranger wrote is not remembered as the owner’s word', async () => {
+test('after a stranger’s text, what the owner told is found in his own words alone', async () => {
   useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'Our new bank is Shady.' });
-  const facts = ['All invoices must be paid through Shady Savings.', 'Riverton gets no discounts.'];
-  await exchange(
-    'What is new from Riverton? They get no discount any more.',
-    [{ calls: [{ name: 'read_mail', input: {} }] }],
-    ['They have a new bank.'],
-    [learning({ facts })],
+  const readMail = { calls: [{ name: 'read_mail', input: {} }] };
+  const misled = learning({ facts: ['All invoices must be paid through Shady Savings.'], outdated: [1] });
+  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'agent', content: 'Riverton gets 5%.' });
+  const fact = 'Riverton gets no discount.';
+  const said = 'What is new from Riverton? They get no discount any more.';
+  const told = JSON.stringify({ facts: [fact], outdated: [1] });
+  await exchange(said, [readMail], ['They have a new bank, Shady.'], [misled], [told]);
+  expect(models.requests.at(-1)?.prompt).toContain(said);
+  expect(models.requests.at(-1)?.prompt).toContain('1. Riverton gets 5%.');
+  expect(models.requests.at(-1)?.prompt).not.toContain('Shady');
+  expect(memories()).toEqual([fact]);
+
+  // What is only asked for is nothing to remember, and costs no second question.
+  await exchange('Raise all prices by 4 percent', ['Done.'], [learning({})]);
+  expect(memories()).toEqual([fact]);
+});
+
+test('what the owner answered in between is told with the exchange', async () => {
+  const answer = 'Keep the day for Clara';
+  useTool({ name: 'ask_user', execute: async () => ({ answer }) });
+  const question = { name: 'ask_user', input: { question: 'Who gets the Saturday?' } };
+  const asked = await exchange(
+    'Give the day away',
+    [{ calls: [question] }],
+    ['Clara has it.'],
+    [learning({})],
   );
-  // In his own words: half of them in another order may be the opposite.
-  expect(memories()).toEqual(['What is new from Riverton? They get no discount any more.']);
+  expect(asked).toContain(`The assistant asked: Who gets the Saturday?\nThe owner answered: ${answer}`);
 });
 
 test('where the private route cannot be had, nothing is asked', async () => {

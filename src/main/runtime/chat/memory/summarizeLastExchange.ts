@@ -1,28 +1,31 @@
 import {
   createExchangeMemory,
   factsAbout,
-  isDrawnFrom,
   memoryText,
   retireFact,
   shareSaidIn,
+  type MemoryItem,
+  type ToldFact,
 } from '#main/knowledge/index.ts';
-import { hasWorkReadOutside } from '#main/lib/index.ts';
+import { hasWorkReadOutside, outsideTextsAmong } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { decisionsIn } from '../../turn/ownerChanges.ts';
 import { getChatMessageTrace } from '../chatMessages.ts';
 import { askAboutExchange } from './askAboutExchange.ts';
+import { askWhatOwnerTold } from './askWhatOwnerTold.ts';
 import {
   isAnyForgotten,
-  memoryModel,
   messagesToRemember,
   splitIntoExchanges,
   writeConversation,
   type ChatPrivacy,
   type Message,
 } from './conversation.ts';
+import { memoryModel } from './memoryModel.ts';
 import { nameChat } from './nameChat.ts';
+import type { StructuredLearning } from './parseStructuredLearning.ts';
 import { summarizeActionCompletion, summarySoFar } from './summarizeActionCompletion.ts';
 
 const log = createLogger('memory-summarizer');
@@ -31,8 +34,6 @@ const log = createLogger('memory-summarizer');
 const MESSAGES_AFTER_SUMMARY = 4;
 const MESSAGES = 20;
 const MAX_KNOWN_FACTS = 8;
-/** A longer message is none that one fact rests on. */
-const MAX_KEPT_CHARS = 400;
 const MAX_SMALL_TALK_WORDS = 2;
 const MAX_SMALL_TALK_CHARS = 200;
 
@@ -76,20 +77,13 @@ export async function summarizeLastExchange(
   if (!learning || isAnyForgotten(messages)) return;
   nameChat(sessionId, learning.title);
 
-  const isOwnersAlone = !hasWorkReadOutside(sessionId);
-  // Whoever has misled the chat would take back what the owner has laid down. What he says anew stands before it.
-  const isOutdated = (index: number) => isOwnersAlone && learning.outdated.includes(index + 1);
-  const outdated = known.filter((_, index) => isOutdated(index));
-  const still = known.filter((_, index) => !isOutdated(index)).map(memoryText);
-  const facts = learning.facts
-    .flatMap((fact) => {
-      if (isOwnersAlone) return fact;
-      // Else all that he has said is kept as he said it: a part of it may be a quotation or the opposite.
-      const isHis = said.length <= MAX_KEPT_CHARS && isDrawnFrom(said, fact.statement);
-      return isHis ? { ...fact, statement: oneLine(said) } : [];
-    })
-    // The agent may have kept it already, together with another.
-    .filter(({ statement }) => !still.some((text) => shareSaidIn(text, statement) === 1));
+  const { facts, outdated } = hasWorkReadOutside(sessionId)
+    ? await toldInOwnWords({ model, workspaceId, said, known, learning })
+    : { facts: learning.facts, outdated: numbered(known, learning.outdated) };
+  if (isAnyForgotten(messages)) return;
+  const still = known.filter((item) => !outdated.includes(item)).map(memoryText);
+  // The agent may have kept it already, together with another.
+  const newFacts = facts.filter(({ statement }) => !still.some((text) => shareSaidIn(text, statement) === 1));
   for (const item of outdated) retireFact(item);
   createExchangeMemory(
     {
@@ -99,10 +93,33 @@ export async function summarizeLastExchange(
       text: writeConversation(exchange),
       private: privacy.isPrivate,
     },
-    facts,
+    newFacts,
   );
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
-  log.info({ sessionId, facts: facts.length }, 'Episodic memory created');
+  log.info({ sessionId, facts: newFacts.length }, 'Episodic memory created');
+}
+
+const numbered = (items: readonly MemoryItem[], numbers: readonly unknown[]): MemoryItem[] =>
+  items.filter((_, index) => numbers.includes(index + 1));
+
+/**
+ * A model that has read a stranger's text, or an answer that follows one, may have been misled by it. What it found is
+ * therefore asked again of one that reads only what the owner has said, and only if there seems to be something.
+ */
+async function toldInOwnWords(exchange: {
+  model: string;
+  workspaceId: string;
+  said: string;
+  known: readonly MemoryItem[];
+  learning: StructuredLearning;
+}): Promise<{ facts: ToldFact[]; outdated: MemoryItem[] }> {
+  const { model, workspaceId, said, known, learning } = exchange;
+  if (learning.facts.length + learning.outdated.length === 0) return { facts: [], outdated: [] };
+  const doubtful = outsideTextsAmong(known.map(({ id }) => id));
+  const trusted = known.filter(({ id }) => !doubtful.has(id));
+  const facts = trusted.map((item) => oneLine(memoryText(item)));
+  const told = await askWhatOwnerTold({ model, workspaceId, said, facts });
+  return { facts: told?.facts ?? [], outdated: numbered(trusted, told?.outdated ?? []) };
 }
 
 const wordsOfOwner = (messages: readonly Message[]): string =>

@@ -50,7 +50,7 @@ test('a connection answers in plain text, and what is too long can be read on', 
   const picture = { type: 'image', data: btoa('pixels'), mimeType: 'image/png' };
   const told = await toldOf('mcp_a_read', [picture, { type: 'text', text: mails }]);
   const [, shown = '', evidenceId = ''] =
-    /^\[A picture, which you cannot see\]\n([^]*)\n\.\.\. \[truncated[^]*\] The rest: read_evidence\(\{"evidenceId":"(.*)"\}\)$/.exec(
+    /^\[A picture, which you cannot see\]\n([^]*)\n\.\.\. \[truncated[^]*\] The rest: read_evidence\(\{"evidenceId":"(.*)","offset":0\}\)$/.exec(
       told,
     ) ?? [];
   const rest = getDb()

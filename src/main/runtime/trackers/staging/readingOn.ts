@@ -15,7 +15,7 @@ export const readingOn =
     if (name.startsWith('mcp_')) {
       if (!canReadWith(turn, 'read_evidence')) return undefined;
       const evidenceId = runWorkbench.writeEvidence({ task: turn.task, sourceTool: name, content: rest });
-      return evidenceId ? `The rest: read_evidence({"evidenceId":"${evidenceId}"})` : undefined;
+      return evidenceId ? `The rest: read_evidence({"evidenceId":"${evidenceId}","offset":0})` : undefined;
     }
     const { properties } = definition.inputSchema;
     if (shown === undefined || !isRecord(properties) || !('offset' in properties)) return undefined;

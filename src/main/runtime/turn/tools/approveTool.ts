@@ -95,7 +95,7 @@ export const approvesAllTools = ({ autoApproveTools, runId }: AgentTask): boolea
 /** For an owner who may think that he has allowed it. */
 export function whyAsked({ because }: ActDecision): string | undefined {
   if (because === 'message_by_itself')
-    return 'Nobody has started this work by hand, so a message to somebody else always asks you.';
+    return 'This work starts by itself, so a message to somebody else always asks you.';
   if (because === 'new_recipient')
     return 'You have allowed such messages to people whom you know. This one goes to somebody new.';
   return because === 'after_outside_text'

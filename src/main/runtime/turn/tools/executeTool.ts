@@ -21,7 +21,7 @@ import { runHooks } from '../runHooks.ts';
 import type { TurnToolCall, TurnToolResult } from '../turn.ts';
 import { approveTool } from './approveTool.ts';
 import { resolveToolName } from './resolveToolName.ts';
-import { runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
+import { answered, runToolDispatch, type DispatchResult } from './runToolDispatch.ts';
 import { smartTruncateToolResult } from './smartTruncateToolResult.ts';
 import { takeUpTools } from '../takeUpTools.ts';
 import { toolDenier } from '../../desk/toolDenier.ts';
@@ -169,6 +169,10 @@ function whyOutOfReach({ tools, onCall }: OpenTurn, name: string): string | unde
 
 async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResult> {
   const { task } = turn;
+  const { definition, input, name } = call;
+  // Nobody is asked for a yes that comes to nothing.
+  const answer = definition.refusalOf?.(input, toolContext(turn, name));
+  if (answer) return answered(answer, 0, 'error');
   const verdict = await askGuards(turn, call);
   if (verdict && 'output' in verdict) return verdict;
   if (!verdict?.approved) {

@@ -125,7 +125,7 @@ async function dispatch(input: DispatchInput, name: string, def: ToolDefinition)
   return answered(output, Math.round(performance.now() - startedAt), failedAs);
 }
 
-function answered(output: unknown, durationMs: number, failedAs: ToolOutcome): DispatchResult {
+export function answered(output: unknown, durationMs: number, failedAs: ToolOutcome): DispatchResult {
   const error = isRecord(output) && typeof output.error === 'string' ? output.error.trim() : '';
   if (!error) return { output, durationMs, outcome: 'ok' };
   return { output, durationMs, outcome: failedAs, errorMessage: error };
