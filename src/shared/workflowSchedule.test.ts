@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest';
 import type { TriggerConfig } from './schemas/triggerConfig.ts';
-import { describeCron, describeWorkflow, scheduleLine } from './workflowSchedule.ts';
+import { describeCron, describeWorkflow, scheduleLine, startsADay } from './workflowSchedule.ts';
 
 test.each([
   ['0 9 * * 1-5', 'weekdays at 9:00 AM'],
   [' 5 07 * * * ', 'every day at 7:05 AM'],
-  ['0 9 * * 2-4', '0 9 * * 2-4'],
+  ['30 4 * * 1-6', 'Mondays to Saturdays at 4:30 AM'],
+  ['0 9 * * 4-2', '0 9 * * 4-2'],
   ['0 9,17 1,31 * *', 'the 1st and 31st of every month at 9:00 AM and 5:00 PM'],
   ['30 8 L 3,6 *', 'the last day of March and June at 8:30 AM'],
+  ['0 16 * 1 5', 'Fridays in January at 4:00 PM'],
   ['0 9 * * 1#1', 'the first Monday of every month at 9:00 AM'],
   ['0 9 * * 1,4', 'Mondays and Thursdays at 9:00 AM'],
   ['*/30 8-18 * * 1-5', 'every 30 minutes from 8:00 AM to 6:00 PM on weekdays'],
@@ -19,6 +21,15 @@ test.each([
   ['0  9 * * 0', '0  9 * * 0'],
 ])('%j reads %j', (cron, words) => {
   expect(describeCron(cron)).toBe(words);
+});
+
+test.each([
+  ['*/15 * * * *', 96],
+  ['0 8-18/2 * * 1-5', 6],
+  ['0,30 9,17 * * *', 4],
+  ['5/20 4 * * *', 3],
+])('%s starts %d times a day', (cron, times) => {
+  expect(startsADay(cron)).toBe(times);
 });
 
 test.each<[Partial<TriggerConfig>, 'add' | 'share', string | null]>([

@@ -63,6 +63,8 @@ function describeWeekdays(days: string): string | undefined {
   if (days === '*') return 'every day';
   if (days === '1-5') return 'weekdays';
   if (days === '6,0') return 'weekends';
+  const [, first, last] = /^([0-5])-([1-6])$/.exec(days) ?? [];
+  if (first && last && first < last) return `${WEEKDAYS[Number(first)]}s to ${WEEKDAYS[Number(last)]}s`;
   if (/^[0-6](?:,[0-6])*$/.test(days))
     return listed(days.split(',').map((one) => `${WEEKDAYS[Number(one)]}s`));
   const [, day] = /^([0-6])#[1-4L](?:,\1#[1-4L])*$/.exec(days) ?? [];
@@ -95,11 +97,25 @@ export function describeCron(cron: string): string {
   if (!/^\d+ \d+(?:,\d+)*$/.test(`${minute} ${hour}`)) return cron;
 
   const at = listed(hour.split(',').map((one) => timeInWords(Number(one), Number(minute))));
-  if (date === '*') return month === '*' ? `${weekdays} at ${at}` : cron;
+  const inMonths = month === '*' ? '' : listed(month.split(',').map(monthName));
+  if (date === '*') return `${weekdays}${inMonths && ` in ${inMonths}`} at ${at}`;
   if (days !== '*' || !/^(?:\d+|L)(?:,(?:\d+|L))*$/.test(date)) return cron;
   const dates = date.split(',').map((day) => (day === 'L' ? 'last day' : ordinal(Number(day))));
-  const months = month === '*' ? 'every month' : listed(month.split(',').map(monthName));
-  return `the ${listed(dates)} of ${months} at ${at}`;
+  return `the ${listed(dates)} of ${inMonths || 'every month'} at ${at}`;
+}
+
+const valuesIn = (field: string, size: number): number =>
+  field.split(',').reduce((sum, part) => {
+    const [, first, last, step] = /^(?:\*|(\d+)(?:-(\d+))?)(?:\/(\d+))?$/.exec(part) ?? [];
+    const from = Number(first ?? 0);
+    const to = last ? Number(last) : first && !step ? from : size - 1;
+    return sum + Math.floor((to - from) / Number(step ?? 1)) + 1;
+  }, 0);
+
+/** How often it starts on each of its days. */
+export function startsADay(cron: string): number {
+  const [minute = '', hour = ''] = cron.trim().split(/\s+/);
+  return valuesIn(minute, 60) * valuesIn(hour, 24);
 }
 
 /** Says the same as a line of its own. */

@@ -174,7 +174,19 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     },
     {
       title: 'Let “Watch” start by itself from now on?',
+      consequence: expect.stringContaining('under Workflows › Automations.'),
       facts: [{ label: 'Starts', text: 'A to-do is created' }],
+    },
+  ],
+  [
+    'where a job with a time of its own is turned off',
+    {
+      toolName: 'output',
+      args: { kind: 'hook', payload: { name: 'List', type: 'schedule', cron: '0 18 * * 1-5' } },
+    },
+    {
+      consequence: expect.stringContaining('under Workflows, in its schedule.'),
+      facts: [{ label: 'Starts', text: 'Weekdays at 6:00 PM' }],
     },
   ],
   [

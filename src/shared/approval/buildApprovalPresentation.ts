@@ -59,7 +59,7 @@ export const presentMailbox: Presenter = (input) => {
   if (!mailbox) return undefined;
   const { title, detail: consequence, confirmLabel, messageIds } = mailbox;
   const emails = namesOf(messageIds, input.known);
-  const facts = emails === undefined ? [] : [{ label: 'Emails', text: emails }];
+  const facts = emails === undefined ? (input.known?.about ?? []) : [{ label: 'Emails', text: emails }];
   return {
     ...requestCard(input, { title, consequence, confirmLabel, facts }),
     kind: 'mailbox',

@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '../isRecord.ts';
 import { HOOK_EVENT_WORDS } from '../schemas/hook.ts';
-import { scheduleInWords } from '../workflowSchedule.ts';
+import { scheduleInWords, startsADay } from '../workflowSchedule.ts';
 import { approvalArgAt, type ArgPath } from './approvalArgs.ts';
 import { tell, type CallToTell, type KnownAct } from './knownAct.ts';
 
@@ -10,9 +10,15 @@ export const payloadPath = (args: Record<string, unknown>): ArgPath =>
 
 const STEERS = 'It counts from now on, in other chats and runs too.';
 
+/** So often a day that the owner should see what he pays for. */
+const OFTEN = 6;
+
 const startOf = (payload: (name: string) => string | undefined): string => {
   const cron = payload('cron');
-  if (payload('type') === 'schedule' && cron) return scheduleInWords(cron);
+  if (payload('type') === 'schedule' && cron) {
+    const times = startsADay(cron);
+    return `${scheduleInWords(cron)}${times >= OFTEN ? `: ${times} times a day` : ''}`;
+  }
   const event = payload('triggerEvent') ?? '';
   return HOOK_EVENT_WORDS[event] ?? 'When you start it';
 };
@@ -65,7 +71,7 @@ export function outputAct({ args, name }: CallToTell): KnownAct | undefined {
       return {
         ...base,
         title: `Let “${called}” start by itself from now on?`,
-        does: 'An agent then does this work by itself, and each time costs what its model costs. Before it writes to somebody else, it asks you. You can turn it off under Workflows › Automations.',
+        does: `An agent then does this work by itself, and each time costs what its model costs. Before it writes to somebody else, it asks you. You can turn it off under ${payload('type') === 'schedule' ? 'Workflows, in its schedule' : 'Workflows › Automations'}.`,
         confirm: 'Turn on',
         words: 'instruction',
         without: [...base.without, 'type', 'cron', 'triggerEvent', 'agentId'],

@@ -164,7 +164,7 @@ export function browserActionDecision(request: BrowserDecisionRequest): BrowserD
 const MADE_UP =
   'The agent wrote this address itself: it stands in nothing that it was given or has read. Links on the page and start pages can be opened.';
 const NOBODY_LOOKS =
-  'Nobody has started this work by hand, and this may do more than show something, so it always asks.';
+  'This work starts by itself, and this may do more than show something, so it always asks.';
 
 function offSiteReason(site: string, navigates: boolean, openHosts: readonly string[]): string {
   if (navigates) return `${site} is not on your allowed websites, so opening it asks you first.`;

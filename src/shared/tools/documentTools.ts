@@ -52,7 +52,7 @@ export const documentTools = {
   },
   patch_document: {
     class: 'write',
-    onCall: ['chat'],
+    onCall: ['chat', 'run'],
     words: { label: 'Edit document', running: 'Editing the document', done: 'Edited the document' },
     setting: {
       category: 'documents',

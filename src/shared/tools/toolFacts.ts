@@ -69,6 +69,8 @@ export interface ToolFacts {
   isOfProgram?: true;
   /** The part of a room's work that cannot go on without it. */
   roomPart?: 'setup' | 'source_review' | 'card' | 'bids';
+  /** Only a run that the owner's message about a card, or a card's button, has started can use it. */
+  startedFrom?: 'card' | 'card_button';
   /** Names that models and planners write for it. */
   synonyms?: readonly string[];
 

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { agents, getDb, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { grantRefusal, ownLimits, PermissionsSchema, type AgentLimits } from '../permissions/agentLimits.ts';
-import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import {
   CITATION_POLICIES,
@@ -11,7 +11,7 @@ import {
   RISK_TOLERANCES,
 } from '../support/fieldValues.ts';
 import { limits, optionalText, orNull, requiredText, textOrEmpty, texts } from '../support/parseInput.ts';
-import { readPayload, type OutputOperation } from './outputKinds.ts';
+import { readPayload, refuseUnfit, type OutputOperation } from './outputKinds.ts';
 import { randomAvatar } from './randomAvatar.ts';
 
 const AgentPayload = z.object({ name: requiredText, role: textOrEmpty, description: textOrEmpty });
@@ -49,6 +49,8 @@ function insertAgent(
   return id;
 }
 
+export const refuseAgent = refuseUnfit(AgentPayload);
+
 export const outputAgentImpl: OutputOperation = (payload, context) => {
   const { data, error } = readPayload(AgentPayload, payload);
   if (error !== undefined) return { error };
@@ -56,9 +58,9 @@ export const outputAgentImpl: OutputOperation = (payload, context) => {
   return announceEntity(context, { id, entityType: 'agent', name: data.name });
 };
 
-export const outputAgentConfigImpl: OutputOperation = (payload, context) => {
+function readAgentConfig(payload: ToolInput, context: ToolExecutionContext) {
   const { data, error } = readPayload(AgentConfigPayload, payload);
-  if (error !== undefined) return { error };
+  if (error !== undefined) return { refusal: { error } };
   // What is not said is as with its creator, and so is what can't be said here.
   const own = ownLimits(context.task);
   const granted: AgentLimits = {
@@ -69,8 +71,15 @@ export const outputAgentConfigImpl: OutputOperation = (payload, context) => {
     planApproval: own.planApproval === 'auto' ? data.planApproval : own.planApproval,
   };
   const refusal = grantRefusal(context.task, granted);
-  if (refusal) return { error: refusal };
+  return refusal ? { refusal: { error: refusal } } : { data, granted };
+}
 
+export const refuseAgentConfig: OutputOperation = (payload, context) =>
+  readAgentConfig(payload, context).refusal;
+
+export const outputAgentConfigImpl: OutputOperation = (payload, context) => {
+  const { data, granted, refusal } = readAgentConfig(payload, context);
+  if (refusal) return refusal;
   const planningSessionId = context.task.sessionId ?? null;
   const agent = { ...data, ...granted, createdBySessionId: planningSessionId };
   const id = insertAgent(context, agent);

@@ -5,7 +5,13 @@ import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { buildRepairHint } from '../verification/repair.ts';
-import { activationFor, activationMode, readPayload, type OutputOperation } from './outputKinds.ts';
+import {
+  activationFor,
+  activationMode,
+  readPayload,
+  refuseUnfit,
+  type OutputOperation,
+} from './outputKinds.ts';
 import { verifyAttempt } from './outputArtifact.ts';
 
 const ContextFilePayload = z.object({
@@ -14,6 +20,8 @@ const ContextFilePayload = z.object({
   folder: textOrEmpty,
   activationMode,
 });
+
+export const refuseContextFile = refuseUnfit(ContextFilePayload);
 
 export const outputContextFileImpl: OutputOperation = async (payload, context) => {
   const { data, error } = readPayload(ContextFilePayload, payload);

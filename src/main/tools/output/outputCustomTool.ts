@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { createCustomTool } from '../customTools/storedTools.ts';
 import { ToolParametersSchema } from '../customTools/toolParameters.ts';
 import { executionRefusal } from '../permissions/agentLimits.ts';
+import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { readPayload, type OutputOperation } from './outputKinds.ts';
@@ -13,14 +14,22 @@ const CustomToolPayload = z.object({
   code: textOrEmpty,
 });
 
-export const outputCustomToolImpl: OutputOperation = (payload, context) => {
+function readCustomTool(payload: ToolInput, { task }: ToolExecutionContext) {
   const { data, error } = readPayload(CustomToolPayload, payload);
-  if (error !== undefined) return { error };
+  if (error !== undefined) return { refusal: { error } };
   // Every agent may call a custom tool, so writing one is running code.
-  const refusal = context.task.agentToolDenylist?.includes('run_code')
+  const refusal = task.agentToolDenylist?.includes('run_code')
     ? 'This work may not run code, so it cannot create a custom tool.'
-    : executionRefusal(context.task, 'a custom tool');
-  if (refusal) return { error: refusal };
+    : executionRefusal(task, 'a custom tool');
+  return refusal ? { refusal: { error: refusal } } : { data };
+}
+
+export const refuseCustomTool: OutputOperation = (payload, context) =>
+  readCustomTool(payload, context).refusal;
+
+export const outputCustomToolImpl: OutputOperation = (payload, context) => {
+  const { data, refusal } = readCustomTool(payload, context);
+  if (refusal) return refusal;
   const { id, name } = createCustomTool(context.workspaceId, data);
   return announceEntity(context, { id, entityType: 'custom_tool', name });
 };

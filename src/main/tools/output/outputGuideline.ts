@@ -3,9 +3,17 @@ import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { requiredText } from '../support/parseInput.ts';
-import { activationFor, activationMode, readPayload, type OutputOperation } from './outputKinds.ts';
+import {
+  activationFor,
+  activationMode,
+  readPayload,
+  refuseUnfit,
+  type OutputOperation,
+} from './outputKinds.ts';
 
 const GuidelinePayload = z.object({ name: requiredText, rule: requiredText, activationMode });
+
+export const refuseGuideline = refuseUnfit(GuidelinePayload);
 
 export const outputGuidelineImpl: OutputOperation = (payload, context) => {
   const { data, error } = readPayload(GuidelinePayload, payload);

@@ -6,7 +6,7 @@ import { assertScheduleInterval, type DomainEventType } from '#main/lib/index.ts
 import { HOOK_EVENTS } from '#shared/schemas/hook.ts';
 import { generateId } from '#shared/ids.ts';
 import { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from '../permissions/agentLimits.ts';
-import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
+import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { isAgentOf } from '../support/isInWorkspace.ts';
 import { oneOf, optionalText, requiredText } from '../support/parseInput.ts';
@@ -22,6 +22,9 @@ const MAX_DESCRIPTION_CHARS = 200;
 
 const CRON_EXAMPLE = 'such as "0 9 * * 1" for Mondays at 9:00 AM';
 
+const NEEDS_COMPUTER =
+  'It starts only while this computer is awake and Tavrin runs. What it missed waits on Home with a button. Tell the owner where the hour makes that likely.';
+
 const startsOff = (place: string) =>
   `It is off, because nobody was present when it was made. The owner can turn it on under ${place}: say so in your answer.`;
 
@@ -34,29 +37,37 @@ const HookPayload = z.object({
   triggerEvent: optionalText,
 });
 
-/** What starts work by itself, with a playbook of its own that says what to do. */
-export const outputHookImpl: OutputOperation = (payload, context) => {
+const refuse = (error: string) => ({ refusal: { error }, data: undefined });
+
+/** The hook that a payload describes, or the answer when there can be none. */
+function readHook(payload: ToolInput, context: ToolExecutionContext) {
   const { data, error } = readPayload(HookPayload, payload);
-  if (error !== undefined) return { error };
-  const { name, type, agentId } = data;
+  if (error !== undefined) return refuse(error);
+  const { type, agentId } = data;
   const cron = type === 'schedule' ? data.cron : null;
-  if (type === 'schedule' && !cron) {
-    return { error: `cron: is required for a schedule, ${CRON_EXAMPLE}` };
-  }
+  if (type === 'schedule' && !cron) return refuse(`cron: is required for a schedule, ${CRON_EXAMPLE}`);
   const cronFault = cron && findCronFault(cron);
-  if (cronFault) return { error: cronFault };
+  if (cronFault) return refuse(cronFault);
   const triggerEvent = TRIGGER_EVENTS.find((event) => type === 'event' && event === data.triggerEvent);
   if (type === 'event' && !triggerEvent) {
-    return { error: `triggerEvent: must be one of: ${TRIGGER_EVENTS.join(', ')}` };
+    return refuse(`triggerEvent: must be one of: ${TRIGGER_EVENTS.join(', ')}`);
   }
   if (agentId && !isAgentOf(context.workspaceId, agentId)) {
-    return { error: `agentId: there is no agent "${agentId}" in this workspace` };
+    return refuse(`agentId: there is no agent "${agentId}" in this workspace`);
   }
-  const { task } = context;
-  const runnerId = agentId ?? task.agentId;
+  const runnerId = agentId ?? context.task.agentId;
   const refusal = hookRefusal(context, runnerId);
-  if (refusal) return { error: refusal };
+  return refusal ? refuse(refusal) : { refusal: undefined, data: { ...data, cron, triggerEvent, runnerId } };
+}
 
+export const refuseHook: OutputOperation = (payload, context) => readHook(payload, context).refusal;
+
+/** What starts work by itself, with a playbook of its own that says what to do. */
+export const outputHookImpl: OutputOperation = (payload, context) => {
+  const { data, refusal } = readHook(payload, context);
+  if (refusal) return refusal;
+  const { name, type, cron, triggerEvent, runnerId } = data;
+  const { task } = context;
   const id = generateId();
   const playbookId = generateId();
   const now = timestamp();
@@ -98,7 +109,8 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
       .run();
   });
   if (type === 'schedule') scheduler.reload();
-  const note = !active && startsOff(cron ? 'Workflows, in its schedule' : 'Automations');
+  const place = cron ? 'Workflows, in its schedule' : 'Automations';
+  const note = active ? cron && NEEDS_COMPUTER : startsOff(place);
   return announceEntity(context, { id, entityType: 'hook', name, playbookId, ...(note && { note }) });
 };
 

@@ -30,6 +30,14 @@ export function readPayload<Payload extends z.ZodObject>(schema: Payload, payloa
   return parseInput(schema, Object.fromEntries(fields));
 }
 
+/** Refuses what does not fit, for a kind of which nothing else can go wrong before it is made. */
+export const refuseUnfit =
+  (schema: z.ZodObject): OutputOperation =>
+  (payload) => {
+    const { error } = readPayload(schema, payload);
+    return error === undefined ? undefined : { error };
+  };
+
 /** Anything but "always" leaves it to the relevance. */
 export const activationMode = z
   .unknown()

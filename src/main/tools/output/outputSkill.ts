@@ -5,7 +5,7 @@ import { generateId } from '#shared/ids.ts';
 import { SKILL_CATEGORIES } from '#shared/schemas/skill.ts';
 import { announceEntity } from '../support/emitTraced.ts';
 import { choice, requiredText, textOrEmpty } from '../support/parseInput.ts';
-import { readPayload, type OutputOperation } from './outputKinds.ts';
+import { readPayload, refuseUnfit, type OutputOperation } from './outputKinds.ts';
 
 const SkillPayload = z.object({
   name: requiredText,
@@ -13,6 +13,8 @@ const SkillPayload = z.object({
   description: textOrEmpty,
   category: choice(SKILL_CATEGORIES, 'general'),
 });
+
+export const refuseSkill = refuseUnfit(SkillPayload);
 
 export const outputSkillImpl: OutputOperation = (payload, context) => {
   const { data, error } = readPayload(SkillPayload, payload);

@@ -2,14 +2,14 @@ import { z } from 'zod';
 import { isRecord } from '#shared/isRecord.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
-import { outputAgentConfigImpl, outputAgentImpl } from './outputAgent.ts';
+import { outputAgentConfigImpl, outputAgentImpl, refuseAgent, refuseAgentConfig } from './outputAgent.ts';
 import { outputArtifactImpl, refuseArtifact } from './outputArtifact.ts';
-import { outputContextFileImpl } from './outputContextFile.ts';
-import { outputCustomToolImpl } from './outputCustomTool.ts';
-import { outputGuidelineImpl } from './outputGuideline.ts';
-import { outputHookImpl } from './outputHook.ts';
+import { outputContextFileImpl, refuseContextFile } from './outputContextFile.ts';
+import { outputCustomToolImpl, refuseCustomTool } from './outputCustomTool.ts';
+import { outputGuidelineImpl, refuseGuideline } from './outputGuideline.ts';
+import { outputHookImpl, refuseHook } from './outputHook.ts';
 import type { OutputOperation } from './outputKinds.ts';
-import { outputSkillImpl } from './outputSkill.ts';
+import { outputSkillImpl, refuseSkill } from './outputSkill.ts';
 import { outputTodoImpl, refuseTodo } from './outputTodo.ts';
 
 const OUTPUT_DISPATCH = {
@@ -25,7 +25,17 @@ const OUTPUT_DISPATCH = {
 } satisfies Record<string, OutputOperation>;
 
 /** What is answered instead of making one; undefined when it would be made. */
-const REFUSALS: Partial<Record<string, OutputOperation>> = { artifact: refuseArtifact, todo: refuseTodo };
+const REFUSALS = {
+  artifact: refuseArtifact,
+  todo: refuseTodo,
+  context_file: refuseContextFile,
+  guideline: refuseGuideline,
+  skill: refuseSkill,
+  hook: refuseHook,
+  custom_tool: refuseCustomTool,
+  agent: refuseAgent,
+  agent_config: refuseAgentConfig,
+} satisfies Record<keyof typeof OUTPUT_DISPATCH, OutputOperation>;
 
 type OutputKind = keyof typeof OUTPUT_DISPATCH;
 
@@ -80,10 +90,14 @@ Use only links that come from your sources.`,
     const { payload, refusal } = readCall(call, context);
     return refusal ?? OUTPUT_DISPATCH[call.kind](payload, context);
   },
+  refusalOf(call, context) {
+    const { payload, refusal } = readCall(call, context);
+    return refusal ?? REFUSALS[call.kind](payload, context);
+  },
   rehearse(call, context) {
     const { kind } = call;
     const { payload, refusal } = readCall(call, context);
-    const answer = refusal ?? REFUSALS[kind]?.(payload, context);
+    const answer = refusal ?? REFUSALS[kind](payload, context);
     if (answer) return { output: answer, acts: false };
     return {
       output: { id: mockOutputId(kind), entityType: kind, name: payload.name, synthetic: true },

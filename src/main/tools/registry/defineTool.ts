@@ -6,7 +6,7 @@ import { toolSchemaOf } from './toolSchemaOf.ts';
 
 export interface DeclaredTool<Input extends z.ZodObject> extends Omit<
   ToolDefinition,
-  'name' | 'inputSchema' | 'execute' | 'rehearse' | 'sideEffectClass'
+  'name' | 'inputSchema' | 'execute' | 'rehearse' | 'refusalOf' | 'sideEffectClass'
 > {
   /** What else is known of the tool stands under this name in `shared/tools`. */
   name: BuiltInToolName;
@@ -15,6 +15,7 @@ export interface DeclaredTool<Input extends z.ZodObject> extends Omit<
   /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
   run(input: z.output<Input>, context: ToolExecutionContext): unknown;
   rehearse?(input: z.output<Input>, context: ToolExecutionContext): RehearsedAnswer;
+  refusalOf?(input: z.output<Input>, context: ToolExecutionContext): unknown;
   /** Answers arguments that do not fit, where the fault alone does not help. */
   refuse?(fault: string, input: ToolInput): { error: string; message?: string };
 }
@@ -24,6 +25,7 @@ export function defineTool<Input extends z.ZodObject>({
   input: schema,
   run,
   rehearse,
+  refusalOf,
   refuse = (error) => ({ error }),
   ...definition
 }: DeclaredTool<Input>): ToolDefinition {
@@ -50,6 +52,12 @@ export function defineTool<Input extends z.ZodObject>({
       rehearse(input: ToolInput, context: ToolExecutionContext) {
         const { data, refusal } = read(input);
         return data ? rehearse(data, context) : { output: refusal, acts: false };
+      },
+    }),
+    ...(refusalOf && {
+      refusalOf(input: ToolInput, context: ToolExecutionContext) {
+        const { data, refusal } = read(input);
+        return data ? refusalOf(data, context) : refusal;
       },
     }),
   };

@@ -122,6 +122,8 @@ export interface ToolDefinition extends ToolAvailability, ToolPlanning {
   inputSchema: Record<string, unknown>;
   /** Says what is wrong with the arguments before anybody is asked about the call. */
   faultOf?(input: ToolInput): string | undefined;
+  /** The same where it depends on the workspace and on who calls: the answer to a call that would come to nothing. */
+  refusalOf?(input: ToolInput, context: ToolExecutionContext): unknown;
   /** An object with an `error` text is a failure that the model can answer; throwing fails the call. */
   execute(input: ToolInput, context: ToolExecutionContext): Promise<unknown>;
   /**
