@@ -8,6 +8,7 @@ import { definitionFromTool } from '#main/plans/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { updatePlan } from '#main/tools/planning/updatePlan.ts';
+import { patience } from '#tests/support/patience.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from './engine.fixture.ts';
 import { startRealEngine } from './realEngine.fixture.ts';
@@ -58,7 +59,7 @@ it('holds a run against its compiled plan, and a retry from its start afresh', a
   engine.startRun(runId);
   await vi.waitFor(
     () => expect(readRun(runId)).toMatchObject({ status: 'completed_with_errors', leaseOwner: null }),
-    10_000,
+    patience(10_000),
   );
   expect(readRun(runId)?.error).toContain('“Save them” was not done: nothing was saved.');
   expect(listPlanProgressForRun(runId)[1]).toMatchObject({
@@ -71,7 +72,7 @@ it('holds a run against its compiled plan, and a retry from its start afresh', a
   for (const tool of ['find_bids', 'find_more', 'save_list']) call(tool);
   models.reply('Three bids are saved.');
   engine.resumeFromStep(runId, '', 'retry');
-  await vi.waitFor(() => expect(readRun(runId)?.status).toBe('completed'), 10_000);
+  await vi.waitFor(() => expect(readRun(runId)?.status).toBe('completed'), patience(10_000));
   expect(statesWhileSaving).toEqual([
     ['observed', true],
     ['unobserved', true],

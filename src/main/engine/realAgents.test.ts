@@ -8,6 +8,7 @@ import { AgentRuntime, agentRuntime } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { builtInTools, runWorkbench } from '#main/tools/index.ts';
 import { GLM_5_3, TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
+import { patience } from '#tests/support/patience.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { createExecutionEngine } from './createExecutionEngine.ts';
@@ -59,7 +60,7 @@ it('has a run of the private route reported by the model of that route alone', a
   await vi.waitFor(() => {
     const remembered = getDb().select().from(memoryItems).all().length;
     expect([models.requests.length, remembered]).toEqual([6, 1]);
-  }, 10_000);
+  }, patience(10_000));
   expect(new Set(models.requests.map(({ body }) => body.model))).toEqual(new Set([GLM_5_3]));
   expect(getDb().select().from(knowledgeSources).all()).toEqual([]);
 });

@@ -8,6 +8,7 @@ import {
 } from '#main/oversight/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { fetchWeb } from '#main/tools/web/fetchWeb.ts';
+import { patience } from '#tests/support/patience.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { useWebStandIn } from '#tests/support/useWebStandIn.ts';
 import { storeQueuedRun } from './engine.fixture.ts';
@@ -31,7 +32,7 @@ const chainOf = (runId: string) =>
     (event) => `${event.attemptNumber} ${event.strategy} ${event.strategySource} ${event.outcome}`,
   );
 const ended = (runId: string, status: string) =>
-  vi.waitFor(() => expect(runStatus(runId)).toBe(status), 25_000);
+  vi.waitFor(() => expect(runStatus(runId)).toBe(status), patience(25_000));
 
 async function run(status = 'completed'): Promise<string> {
   if (status === 'completed') models.reply('Here is what I found.');

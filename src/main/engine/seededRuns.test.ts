@@ -10,6 +10,7 @@ import { buildCompiledPlaybookColumns } from '#main/plans/index.ts';
 import { builtInTools, toolRegistry } from '#main/tools/index.ts';
 import { SOLUTION_PACKS } from '#shared/packs/catalog.ts';
 import { QUICKBOOKS_PACK } from '#shared/packs/definitions/quickbooksPack.ts';
+import { patience } from '#tests/support/patience.ts';
 import { PAGES } from '#tests/support/standIns/web/site.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
@@ -137,7 +138,7 @@ test.each(SEEDS)('$playbook.name runs to its end, twice', async ({ pack, playboo
       ...(trigger ? { mode: 'unattended' } : { mode: 'interactive', inputs: { products: 'signs' } }),
     });
     started.engine.startRun(runId);
-    await vi.waitFor(() => expect(readRun(runId)?.status).not.toMatch(/queued|running/), 25_000);
+    await vi.waitFor(() => expect(readRun(runId)?.status).not.toMatch(/queued|running/), patience(25_000));
     const { status, error, outputs, verifierVerdict } = readRun(runId) ?? {};
     expect(listRunSteps(runId)).toMatchObject([{ retryCount: 0 }]);
     const [said] = (Array.isArray(outputs) ? outputs : outputs?.items) ?? [];

@@ -137,7 +137,7 @@ it.each<[string, AgentEvent[], string | undefined]>([
       ...mail('1', 'ada@a.org', held),
       ...mail('2', 'eve@e.org', { outcome: 'ok' }),
     ],
-    '"send" was held back (to bob@b.org, and 1 more call)',
+    '“Send” was held back (to bob@b.org, and 1 more call)',
   ],
   [
     'a question whether it may',

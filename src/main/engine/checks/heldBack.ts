@@ -2,6 +2,7 @@ import { toolRegistry } from '#main/tools/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { countOf } from '#shared/countOf.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { readableName } from '#shared/readableName.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -27,7 +28,7 @@ const ASKING_TOOLS = new Set(['ask_user', 'request_review']);
 const MAX_QUESTION_CHARS = 300;
 
 const reasonFor = (tool: string, details: string, next: string): string =>
-  `"${bareToolName(tool)}" was held back${details && ` (${details})`}, since nobody was there to approve it. ${next}`;
+  `“${readableName(bareToolName(tool))}” was held back${details && ` (${details})`}, since nobody was there to approve it. ${next}`;
 
 /** What of a run's work still waits for the owner's approval; undefined when nothing does. */
 export function heldBackReason(

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
-import { hookScheduler, keepHeldWork, settleMissed, startHooks } from '#main/engine/index.ts';
+import { hookScheduler, keepHeldWork, readRun, settleMissed, startHooks } from '#main/engine/index.ts';
 import { addPlaybook, WORKSPACE } from '#main/engine/preparation/preparation.fixture.ts';
 import { addHook, recordStartedRuns } from '#main/engine/triggers/triggers.fixture.ts';
 import { timestamp } from '#main/db/index.ts';
@@ -66,6 +66,8 @@ it.each([
   await choose(true);
   expect(started).toHaveLength(2);
   expect(titles()).toEqual([]);
+  // Whoever has just pressed the button is there to approve a mail.
+  expect(started.map((id) => readRun(id)?.approvalPolicy)).toEqual(['interactive', 'interactive']);
 });
 
 it('is silent once the owner has let it be, has run it by hand, or it has run again by schedule', async () => {

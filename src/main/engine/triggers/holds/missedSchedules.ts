@@ -20,6 +20,8 @@ const missedWork = (hookId: string): Work => ({ kind: 'missed_schedule', workId:
  */
 export function noteMissed({ id, workspaceId, config }: HookRow, due: number): void {
   if (holdOf(workOf(id)) || comesAgainSoon(config, Date.now())) return;
+  // The owner is told of the latest time, and settles those before it with it.
+  forgetMissed(id);
   holdWork(workspaceId, missedWork(id), { cause: 'missed', reason: '', since: timestamp(due) });
 }
 

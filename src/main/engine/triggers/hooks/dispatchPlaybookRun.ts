@@ -75,6 +75,10 @@ function readPlaybook(id: string, workspaceId: string | undefined): Playbook {
   return playbook;
 }
 
+/** The owner has just pressed a button for it, and can answer what it asks. */
+export const isAskedFor = (event: DomainEvent | undefined): boolean =>
+  event?.type === 'schedule.triggered' && event.isAskedFor === true;
+
 function requestOf(
   playbook: Playbook,
   { hook, event, responsibilityTriggerKind }: DispatchOptions,
@@ -85,7 +89,10 @@ function requestOf(
     workspaceId: playbook.workspaceId,
     // Nobody is there to see warnings, whoever may answer the run later.
     mode: 'unattended',
-    approvalPolicy: playbook.approvalPolicy ?? approvalPolicyFor(triggerKind),
+    approvalPolicy:
+      isAskedFor(event) && !isRoomJob(playbook)
+        ? 'interactive'
+        : (playbook.approvalPolicy ?? approvalPolicyFor(triggerKind)),
     triggerKind,
     triggeredBy: hook?.id,
     inputs: event && inputsOfEvent(event, playbook.inputs ?? []),

@@ -8,7 +8,7 @@ import { holdFiring, workOf } from '../holds/hookHolds.ts';
 import { hookHosts } from '../hookHosts.ts';
 import { createTodo } from '../todos/todoChanges.ts';
 import { runTodo } from '../todos/runTodo.ts';
-import { dispatchPlaybookRun } from './dispatchPlaybookRun.ts';
+import { dispatchPlaybookRun, isAskedFor } from './dispatchPlaybookRun.ts';
 import type { HookRow } from './hookRows.ts';
 
 /** What a hook does; undefined when nothing says so, as for the hook of a room's own work. */
@@ -70,7 +70,7 @@ async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
       return true;
     }
     case 'run_task':
-      return runTodo(action.todoId, hook);
+      return runTodo(action.todoId, hook, isAskedFor(event));
     case undefined:
       throw new Error(`The automation "${hook.name}" has nothing to do. Choose what it should do.`);
   }

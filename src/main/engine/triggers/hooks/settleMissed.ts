@@ -16,7 +16,8 @@ export async function settleMissed({ workspaceId, until, run }: MissedChoice): P
   const settled = await Promise.allSettled(
     missed.map(async ({ workId: hookId }) => {
       const hook = run ? readHook(hookId) : undefined;
-      if (hook) await hookExecutor.triggerHook(hook, { type: 'schedule.triggered', hookId, isMadeUp: true });
+      const event = { type: 'schedule.triggered', hookId, isMadeUp: true, isAskedFor: true } as const;
+      if (hook) await hookExecutor.triggerHook(hook, event);
       else skipMissed(hookId);
     }),
   );

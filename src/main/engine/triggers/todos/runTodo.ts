@@ -14,26 +14,31 @@ import type { HookRow } from '../hooks/hookRows.ts';
 import { readinessOf } from './queueItems.ts';
 
 /** Starts a run that works on a to-do. One that is over is left alone: false. */
-export async function runTodo(todoId: string, hook: HookRow): Promise<boolean> {
+export async function runTodo(todoId: string, hook: HookRow, isAskedFor: boolean): Promise<boolean> {
   const todo = readTodo(hook.workspaceId, todoId);
   if (!todo) throw new Error('The to-do that should be worked on no longer exists.');
   if (todo.status === 'done' || todo.status === 'cancelled') return false;
   if (readinessOf(todo) !== 'ready') {
     throw new Error(`Nobody can work on "${todo.title}" yet. Choose an agent and what it should do.`);
   }
-  const { runId } = todo.kind === 'quick' ? prepareQuickTask(todo, hook) : await preparePlaybook(todo, hook);
+  const start = startedBy(hook, isAskedFor);
+  const { runId } =
+    todo.kind === 'quick' ? prepareQuickTask(todo, start) : await preparePlaybook(todo, start);
   writeRun(runId, { taskId: todo.id });
   if (holdOutsideText([todo.id])) markWork(todo.workspaceId, runId);
   executionEngine.startRun(runId);
   return true;
 }
 
-function startedBy({ id, type }: HookRow) {
+function startedBy({ id, type }: HookRow, isAskedFor: boolean) {
   const triggerKind = deriveDispatchTriggerKind({ hookType: type });
-  return { triggeredBy: id, triggerKind, approvalPolicy: approvalPolicyFor(triggerKind) };
+  const approvalPolicy = isAskedFor ? 'interactive' : approvalPolicyFor(triggerKind);
+  return { triggeredBy: id, triggerKind, approvalPolicy } as const;
 }
 
-const prepareQuickTask = (todo: TodoRow, hook: HookRow) =>
+type Start = ReturnType<typeof startedBy>;
+
+const prepareQuickTask = (todo: TodoRow, start: Start) =>
   prepareAdHocQuickRun({
     workspaceId: todo.workspaceId,
     prompt: todo.quickPrompt ?? '',
@@ -41,7 +46,7 @@ const prepareQuickTask = (todo: TodoRow, hook: HookRow) =>
     taskTitle: todo.title,
     inputs: { notifyOnBrief: todo.notifyOnBrief },
     taskConfig: taskConfigOf(todo),
-    ...startedBy(hook),
+    ...start,
   });
 
 const taskConfigOf = (todo: TodoRow): TaskConfig => ({
@@ -53,13 +58,13 @@ const taskConfigOf = (todo: TodoRow): TaskConfig => ({
   ...(todo.quickTaskSkillIds && { skillIds: todo.quickTaskSkillIds }),
 });
 
-const preparePlaybook = (todo: TodoRow, hook: HookRow) =>
+const preparePlaybook = (todo: TodoRow, start: Start) =>
   prepareRun({
     workspaceId: todo.workspaceId,
     playbookId: todo.playbookId ?? '',
     agentId: todo.assignedAgentId ?? undefined,
     mode: 'unattended',
-    ...startedBy(hook),
+    ...start,
     taskTitle: todo.title,
     inputs: parseRecord(todo.playbookInputs),
   });
