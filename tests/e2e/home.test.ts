@@ -222,7 +222,7 @@ test('a busy day, settled from Home', { timeout: 300_000 }, async () => {
 
   await press('Cash covers payroll', 'Cash covers payroll');
   await see('Riverton has promised to pay this week.');
-  await press('Dismiss from Home', 'Cash covers payroll');
+  await press('Dismiss from Home: Cash covers payroll', 'Cash covers payroll');
   await isGone('Cash covers payroll');
   await page.locator('[data-sonner-toast] button::-p-text(Undo)').click();
   await see('Cash covers payroll');

@@ -50,6 +50,12 @@ test('the owner steers a room from its details, and at last removes it', async (
   await named('Runs', 'combobox').click();
   await named('Every day at 9:00 AM', 'option').click();
   await expect.poll(() => states()[1]).toEqual(['active', true]);
+  await named('Runs', 'combobox').click();
+  await named('Another time…', 'option').click();
+  await page.locator('input[type=time]').click({ offset: { x: 14, y: 14 } });
+  await page.keyboard.type('0230PM');
+  await named('Save').click();
+  await see('Every day at 2:30 PM');
   await named('Pause Chase late orders').click();
   await named('Resume Chase late orders').wait();
   await expectAccessible(page);

@@ -50,8 +50,8 @@ test('a spreadsheet is made with the columns as the owner left them, once there 
   await press('Add column');
   await expectAccessible(app.page);
   await press('Create spreadsheet');
-  await see('Harbour Bakery');
-  await see('Spreadsheet created');
+  // The message goes by itself while a slow computer draws the sheet.
+  await Promise.all([see('Spreadsheet created'), see('Harbour Bakery')]);
 
   const [sheet] = parseSpreadsheetContent(opened().content).sheets;
   expect(opened().name).toBe('Open quotes');

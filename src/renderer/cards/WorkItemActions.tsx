@@ -32,6 +32,8 @@ interface WorkItemActionsProps extends CardActionBarOptions {
   /** Feedback and ways out, set apart at the menu's end. */
   teachItems?: readonly WorkItemMenuItem[];
   size?: ButtonSize;
+  /** What the buttons are about, for a screen reader: many cards of a list have the same ones. */
+  about?: string | undefined;
 }
 
 const NO_ITEMS: readonly WorkItemMenuItem[] = [];
@@ -65,6 +67,7 @@ export function WorkItemActions({
   menuItems = NO_ITEMS,
   teachItems = NO_ITEMS,
   size = 'sm',
+  about,
   ...options
 }: WorkItemActionsProps) {
   const steady = useSteadyRoles(actions);
@@ -82,6 +85,7 @@ export function WorkItemActions({
   const hasMenu = more.length + teachItems.length > 0;
   if (!leading && buttons.length === 0 && !hasMenu) return null;
 
+  const nameOf = (label: string) => about && `${label}: ${about}`;
   const draw = ({ id, label, onClick, enabled, outward, hint }: WorkItemAction) => (
     <Button
       key={id}
@@ -89,6 +93,7 @@ export function WorkItemActions({
       variant={id === primary ? (outward ? 'go' : 'accent') : 'outline'}
       className="h-auto min-h-7 max-w-full py-1 text-left leading-snug wrap-anywhere whitespace-normal"
       title={hint}
+      aria-label={nameOf(label)}
       disabled={enabled === false}
       // After the first click of a double click another action may stand in this place.
       onClick={({ detail }) => detail < 2 && onClick()}
@@ -103,7 +108,12 @@ export function WorkItemActions({
       {hasMenu && (
         <Menu
           trigger={
-            <Button size={size} variant="quiet" className={cn(buttons.length > 0 && 'on-approach')}>
+            <Button
+              size={size}
+              variant="quiet"
+              aria-label={nameOf('More')}
+              className={cn(buttons.length > 0 && 'on-approach')}
+            >
               More
               <ChevronDown />
             </Button>

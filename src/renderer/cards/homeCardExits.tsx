@@ -86,13 +86,12 @@ export function useHomeCardExits(cardKey: string, { title, removable }: ExitOpti
   ];
 }
 
-export function DismissHomeCardButton({ cardKey, disabled }: { cardKey: string; disabled?: boolean }) {
+export function DismissHomeCardButton({ cardKey, title }: { cardKey: string; title: string }) {
   const { isPending, dismiss } = useDismissal({ done: 'Dismissed from Home' });
   return (
     <IconButton
       icon={X}
-      label="Dismiss from Home"
-      disabled={disabled}
+      label={`Dismiss from Home: ${title}`}
       pending={isPending}
       onClick={(event) => {
         event.stopPropagation();

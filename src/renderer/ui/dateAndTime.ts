@@ -13,3 +13,20 @@ export const timeOrDate = (time: string | Date): string =>
   new Date(time).toDateString() === new Date().toDateString()
     ? format(new Date(time), {})
     : dateAndTime(time);
+
+const HALF_A_YEAR_MS = 183 * 86_400_000;
+
+/**
+ * "Mon, Jan 4, 8:00 AM", for what is still to come: there the day is no matter of course. The year stands there where the
+ * day alone would be taken for a nearer one.
+ */
+export function dayAndTime(time: string | Date): string {
+  const date = new Date(time);
+  const isFar = date.getTime() - Date.now() > HALF_A_YEAR_MS;
+  return format(date, {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    ...(isFar && { year: 'numeric' }),
+  });
+}

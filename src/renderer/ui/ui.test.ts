@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { AVATAR_PALETTES } from '#shared/avatars.ts';
 import { cn } from './cn.ts';
+import { dayAndTime } from './dateAndTime.ts';
 import { drawFace } from './drawFace.ts';
 import { formatTimeAgo } from './formatTimeAgo.ts';
 
@@ -20,6 +21,13 @@ test.each([
 ])('%i seconds ago is "%s"', (seconds, text) => {
   const now = Date.UTC(2026, 0, 10);
   expect(formatTimeAgo(new Date(now - seconds * 1000).toISOString(), now)).toBe(text);
+});
+
+test('a coming day has its year only where it would be taken for a nearer one', () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 28) });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(dayAndTime(new Date(2027, 0, 4, 8))).not.toContain('2027');
+  expect(dayAndTime(new Date(2027, 11, 31, 8))).toContain('2027');
 });
 
 test('a name always has the same face, in two different colours', () => {

@@ -1,3 +1,4 @@
+import { RETRY_AT_INPUT_KEY } from '../schemas/runInputKeys.ts';
 import type { RoomRequestStop } from './roomRequest.ts';
 import { roomInputsOf } from './roomRunInputs.ts';
 
@@ -25,5 +26,10 @@ export function roomRequestStop(run: {
     const [, remaining, needed] = LEGACY_BUDGET_ERROR.exec(error) ?? [];
     if (needed) return { ...budget, remainingCredits: Number(remaining), neededCredits: Number(needed) };
   }
-  return { cause: 'stopped', resumable: !roomBackground && !NOT_RESUMABLE.test(error) };
+  const retryAt = (run.inputs as Record<string, unknown>)[RETRY_AT_INPUT_KEY];
+  return {
+    cause: 'stopped',
+    resumable: !roomBackground && !NOT_RESUMABLE.test(error),
+    ...(typeof retryAt === 'string' && Date.parse(retryAt) > Date.now() && { goesOnAt: retryAt }),
+  };
 }

@@ -38,6 +38,13 @@ it.each([
     { cause: 'budget', resumable: true, remainingCredits: 0.5, neededCredits: 1.25 },
   ],
   ['interrupted', null, { roomBudgetPause: { neededCredits: 1 } }, { cause: 'stopped', resumable: true }],
+  [
+    'interrupted',
+    'Transient service error',
+    { _retryAt: '2999-01-01T09:00:00.000Z' },
+    { cause: 'stopped', resumable: true, goesOnAt: '2999-01-01T09:00:00.000Z' },
+  ],
+  ['interrupted', null, { _retryAt: '2001-01-01T09:00:00.000Z' }, { cause: 'stopped', resumable: true }],
   ['interrupted', null, { roomBackground: {} }, { cause: 'stopped', resumable: false }],
   ['interrupted', 'Too old. Start a fresh run to continue.', {}, { cause: 'stopped', resumable: false }],
 ])('reads the stop of a %s run (%#)', (status, error, inputs, stop) => {

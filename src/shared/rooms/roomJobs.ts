@@ -1,6 +1,11 @@
 import { z } from 'zod';
 import type { Hold } from '../heldWork.ts';
-import { programRoomCadenceSchema, programRoomResponsibilitySchema } from './operationalPlan.ts';
+import { scheduleInWords } from '../workflowSchedule.ts';
+import {
+  type ProgramRoomCadence,
+  programRoomCadenceSchema,
+  programRoomResponsibilitySchema,
+} from './operationalPlan.ts';
 
 const job = {
   id: z.string(),
@@ -71,13 +76,8 @@ export const roomJobRecordSchema = z.object({
 export type RoomJobRecord = z.infer<typeof roomJobRecordSchema>;
 export type RoomJobRun = RoomJobRecord['runs'][number];
 
-/** The cadences that the owner can give a job. */
-export const JOB_SCHEDULES = {
-  manual: { mode: 'manual', description: 'Only when you ask' },
-  hourly: { mode: 'interval', description: 'Every hour', schedule: '0 * * * *' },
-  weekdays: { mode: 'interval', description: 'Weekdays at 9:00 AM', schedule: '0 9 * * 1-5' },
-  daily: { mode: 'interval', description: 'Every day at 9:00 AM', schedule: '0 9 * * *' },
-  weekly: { mode: 'interval', description: 'Mondays at 9:00 AM', schedule: '0 9 * * 1' },
-} as const;
-export type JobSchedule = keyof typeof JOB_SCHEDULES;
-export const JOB_SCHEDULE_KEYS = Object.keys(JOB_SCHEDULES) as JobSchedule[];
+/** Without a schedule, a job runs only when the owner asks. */
+export const jobCadenceOf = (schedule: string | null): ProgramRoomCadence =>
+  schedule === null
+    ? { mode: 'manual', description: 'Only when you ask' }
+    : { mode: 'interval', description: scheduleInWords(schedule), schedule };

@@ -78,6 +78,8 @@ const roomRequestStopSchema = z.object({
   resumable: z.boolean(),
   remainingCredits: z.number().nullable().optional(),
   neededCredits: z.number().optional(),
+  /** When it goes on by itself: something did not answer that it needs. */
+  goesOnAt: z.string().optional(),
 });
 export type RoomRequestStop = z.infer<typeof roomRequestStopSchema>;
 

@@ -255,6 +255,31 @@ describe('publish_room_result', () => {
     });
   });
 
+  it('takes a part of what the card holds for no new source, and other words for one', async () => {
+    const whole = 'From: Mill\nFlour, 40 dollars';
+    const lastResolution = {
+      runId: 'r',
+      requestId: 'q',
+      acceptedRevision: 1,
+      publishedRevision: 2,
+      at: '2026-01-01',
+    };
+    const { id } = await publish({ source: source(whole) }, { userMessage: whole });
+    const { sourceRevision } = read(id);
+    changeRoomRecord(...AT, id, 1, (card) => ({ ...card, lastResolution }));
+    await publish({ finding: 'It was for the shop.' });
+    expect(read(id)).toMatchObject({
+      finding: 'It was for the shop.',
+      source: { excerpt: whole },
+      sourceRevision,
+      lastResolution,
+      cautions: [],
+    });
+    await publish({ source: source('Flour, 4 dollars') });
+    expect(read(id).source).toMatchObject({ excerpt: 'Flour, 4 dollars' });
+    expect(read(id).lastResolution).toBeUndefined();
+  });
+
   it('gives an item a new card when its old one is of an earlier session', async () => {
     const old = addCard(...AT, { sessionId: 'earlier', sourceItemId: 'receipt-7', status: 'completed' });
     const { id } = await publish();

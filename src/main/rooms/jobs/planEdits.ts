@@ -11,15 +11,13 @@ import {
 import { refusal } from '#main/lib/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import {
-  JOB_SCHEDULES,
-  type JobSchedule,
+  jobCadenceOf,
   operationalPlanOf,
   type ProgramRoomCadence,
   programRoomOperationalPlanSchema,
   type ProgramRoomResponsibility,
 } from '#shared/rooms/index.ts';
 import type { TriggerConfig } from '#shared/schemas/triggerConfig.ts';
-import { scheduleInWords } from '#shared/workflowSchedule.ts';
 import { localStoredProgram } from '../definitions/programs.ts';
 import { rekeyRoomResponsibility, requireEntry } from './activateJobs.ts';
 import {
@@ -173,10 +171,11 @@ export function setRoomJobSchedule(
   workspaceId: string,
   programId: string,
   jobId: string,
-  schedule: JobSchedule,
+  /** A cron expression. */
+  schedule: string | null,
 ): void {
   const { responsibilityKey } = requireJob(workspaceId, programId, jobId);
-  changeRoomJobCadence(workspaceId, programId, responsibilityKey, JOB_SCHEDULES[schedule]);
+  changeRoomJobCadence(workspaceId, programId, responsibilityKey, jobCadenceOf(schedule));
 }
 
 /** A job's workflow has been given other times. The room's plan takes them over, or it would set its own again. */
@@ -190,12 +189,7 @@ export function followPlaybookSchedule(
   const { cadence } = acceptedEntryOf(job);
   if (cadence.mode !== 'event' && cadence.schedule === schedule && cadence.timezone === timezone)
     return false;
-  const description = scheduleInWords(schedule);
-  changeRoomJobCadence(workspaceId, job.programId, job.responsibilityKey, {
-    mode: 'interval',
-    description,
-    schedule,
-    timezone,
-  });
+  const times = { ...jobCadenceOf(schedule), timezone };
+  changeRoomJobCadence(workspaceId, job.programId, job.responsibilityKey, times);
   return true;
 }

@@ -2,7 +2,6 @@ import { z } from 'zod';
 import * as roomJobs from '#main/rooms/jobs/index.ts';
 import * as roomSetup from '#main/rooms/setup/index.ts';
 import * as roomWorkspace from '#main/rooms/workspace/index.ts';
-import { JOB_SCHEDULE_KEYS } from '#shared/rooms/index.ts';
 import { inRoom } from '../procedure.ts';
 
 const ofJob = inRoom.input(z.object({ jobId: z.string() }));
@@ -38,7 +37,7 @@ export const jobProcedures = {
     .input(z.object({ decision: z.enum(['grant', 'decline']) }))
     .mutation(({ input }) => roomJobs.answerWorkflowWebAccess(input)),
   setRoomJobSchedule: ofJob
-    .input(z.object({ schedule: z.enum(JOB_SCHEDULE_KEYS) }))
+    .input(z.object({ schedule: z.string().nullable() }))
     .mutation(({ input }) =>
       roomJobs.setRoomJobSchedule(input.workspaceId, input.programId, input.jobId, input.schedule),
     ),

@@ -4,15 +4,13 @@ import { Input } from '#renderer/ui/Input.tsx';
 interface NumberInputProps extends Omit<ComponentProps<typeof Input>, 'value' | 'onChange' | 'type'> {
   value: unknown;
   onChange: (value: number | '') => void;
-  /** What an emptied box stands for. */
-  emptyValue?: 0 | '';
 }
 
 const textOf = (value: unknown): string =>
   typeof value === 'number' || typeof value === 'string' ? String(value) : '';
 
 /** Takes a number, and leaves what is typed alone while it grows into one. */
-export function NumberInput({ value, onChange, emptyValue = '', ...rest }: NumberInputProps) {
+export function NumberInput({ value, onChange, ...rest }: NumberInputProps) {
   const [typed, setTyped] = useState({ text: textOf(value), value });
   // Changed from outside, not by what was typed here.
   if (typed.value !== value) setTyped({ text: textOf(value), value });
@@ -23,7 +21,7 @@ export function NumberInput({ value, onChange, emptyValue = '', ...rest }: Numbe
       type="number"
       value={typed.text}
       onChange={({ target: { value: text } }) => {
-        const number = text === '' ? emptyValue : Number(text);
+        const number = text === '' ? '' : Number(text);
         setTyped({ text, value: number });
         onChange(number);
       }}

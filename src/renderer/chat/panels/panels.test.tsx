@@ -46,7 +46,7 @@ describe('answers', () => {
       'form',
       { fields: FIELDS, values: { plate: 'AB', other: 1 } },
       'Skip',
-      { plate: 'AB', other: 1, miles: 0, night: false, skipped: true },
+      { plate: 'AB', other: 1, miles: '', night: false, skipped: true },
     ],
     ['a choice', 'multi_select', { items: ITEMS, preselected: ['b'] }, 'Confirm', { selected: ['b'] }],
     [
@@ -194,6 +194,9 @@ it.each([
   const submit = screen.getByRole('button', { name: 'Submit' });
   await expect.element(submit).toBeDisabled();
   await screen.getByRole('textbox', { name: 'Plate *' }).fill('AB12');
+  // A number that nobody has typed is no 0.
+  await expect.element(submit).toBeDisabled();
+  await screen.getByRole('spinbutton', { name: 'Miles *' }).fill('0');
   await submit.click();
   await expect.element(screen.getByText('1 tries')).toBeVisible();
   await expect.element(screen.getByRole('textbox', { name: 'Plate *' })).toHaveValue('AB12');

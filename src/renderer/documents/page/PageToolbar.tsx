@@ -26,6 +26,7 @@ import type { ArtifactSession } from '../session/sessions.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
 import { canPresent, countWords, editorKindOf, formattedCopy, sendRequest } from './documentFacts.ts';
 import { ExportMenu } from './ExportMenu.tsx';
+import { OpenItsChat } from './OpenItsChat.tsx';
 import { Tags, Title } from './TitleAndTags.tsx';
 import type { AiActions } from './useAiActions.ts';
 import { useMailbox } from './useMailbox.ts';
@@ -145,6 +146,9 @@ export function PageToolbar({
           <MenuItem icon={History} disabled={isBusy} onSelect={() => setShowsVersions(true)}>
             Versions…
           </MenuItem>
+        )}
+        {artifact.createdBySessionId && (
+          <OpenItsChat workspaceId={artifact.workspaceId} sessionId={artifact.createdBySessionId} />
         )}
       </Menu>
       {showsVersions && (

@@ -25,6 +25,8 @@ export interface SlideEditorProps {
   artifactId?: string;
   content: string;
   isEditable?: boolean;
+  /** False where nothing can ever be changed. */
+  hasToolbar?: boolean;
   onChange: (content: string) => void;
 }
 
@@ -55,7 +57,13 @@ function openDeck(content: string) {
   };
 }
 
-export function PptxCanvasEditor({ artifactId, content, isEditable = true, onChange }: SlideEditorProps) {
+export function PptxCanvasEditor({
+  artifactId,
+  content,
+  isEditable = true,
+  hasToolbar = true,
+  onChange,
+}: SlideEditorProps) {
   const [opened, setOpened] = useState(() => openDeck(content));
   const mended = opened ? null : openDeck(content);
   if (mended) setOpened(mended);
@@ -63,7 +71,7 @@ export function PptxCanvasEditor({ artifactId, content, isEditable = true, onCha
   useLayoutEffect(() => opened?.takeIn(content), [opened, content]);
   useLayoutEffect(() => opened?.store.setState({ isEditable, editingId: null }), [opened, isEditable]);
 
-  if (opened) return <PptxCanvasEditorInner store={opened.store} artifactId={artifactId} />;
+  if (opened) return <PptxCanvasEditorInner store={opened.store} {...{ artifactId, hasToolbar }} />;
   return (
     <p className="m-auto max-w-md p-8 text-center text-ui text-ink-2">
       Could not parse this presentation. It may have been saved with an unsupported slide schema version.
@@ -74,7 +82,13 @@ export function PptxCanvasEditor({ artifactId, content, isEditable = true, onCha
 const focusSlide = (editor: HTMLElement | null) =>
   (editor?.querySelector<HTMLElement>('[data-canvas]') ?? editor)?.focus();
 
-function PptxCanvasEditorInner({ store, artifactId }: { store: DeckStore; artifactId: string | undefined }) {
+interface OpenDeckProps {
+  store: DeckStore;
+  artifactId: string | undefined;
+  hasToolbar: boolean;
+}
+
+function PptxCanvasEditorInner({ store, artifactId, hasToolbar }: OpenDeckProps) {
   const state = useStore(store);
   const slide = currentSlide(state);
   const root = useRef<HTMLDivElement>(null);
@@ -110,11 +124,13 @@ function PptxCanvasEditorInner({ store, artifactId }: { store: DeckStore; artifa
       }}
     >
       <style>{baseSlideCss()}</style>
-      <SlideToolbar
-        {...{ store, formatting }}
-        onPictures={artifactId ? pictures.addFiles : undefined}
-        onDone={() => (text ? text.focus() : focusSlide(root.current))}
-      />
+      {hasToolbar && (
+        <SlideToolbar
+          {...{ store, formatting }}
+          onPictures={artifactId ? pictures.addFiles : undefined}
+          onDone={() => (text ? text.focus() : focusSlide(root.current))}
+        />
+      )}
       {slide ? (
         <div className="flex min-h-0 flex-1">
           <SlideList store={store} />

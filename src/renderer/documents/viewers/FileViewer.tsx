@@ -59,61 +59,48 @@ const SlideEditor = lazy(async () => ({
 const nothing = () => {};
 
 /** The file stays as it came, so that its slides are changed in a copy. */
-function ImportedDeck({ artifact, content }: { artifact: ArtifactRow; content: string }) {
-  const { workspaceId, name } = artifact;
-  const copy = api.artifacts.create.useMutation({ onSuccess: useOpenCopy(), onError: toastError });
-  return (
-    <>
-      <CopyNotice
-        program="PowerPoint"
-        isCopying={copy.isPending}
-        onCopy={() => copy.mutate({ workspaceId, name: `${name} (copy)`, type: 'slides', content })}
-      />
-      <SlideEditor artifactId={artifact.id} content={content} isEditable={false} onChange={nothing} />
-    </>
-  );
-}
+const ImportedDeck = ({ artifact, content }: { artifact: ArtifactRow; content: string }) => (
+  <>
+    <CopyNotice program="PowerPoint" id={artifact.id} />
+    <SlideEditor
+      artifactId={artifact.id}
+      content={content}
+      isEditable={false}
+      hasToolbar={false}
+      onChange={nothing}
+    />
+  </>
+);
 
 /** The copy is read from the file anew: what is shown here has no formulas. */
-function ImportedWorkbook({ artifact }: { artifact: ArtifactRow }) {
-  const open = useOpenCopy();
+const ImportedWorkbook = ({ artifact }: { artifact: ArtifactRow }) => (
+  <>
+    <CopyNotice program="Excel" id={artifact.id} />
+    <XlsxViewer content={artifact.content ?? ''} />
+  </>
+);
+
+function CopyNotice({ program, id }: { program: string; id: string }) {
+  const navigate = useNavigate();
+  const utils = api.useUtils();
   const copy = api.artifacts.duplicate.useMutation({
     onSuccess(made) {
-      open(made);
+      void utils.artifacts.list.invalidate();
+      void navigate(`/artifacts/${made.id}`);
       const lost = new Intl.ListFormat('en').format(made.leftOut);
       if (lost) toast.warning(`The copy lacks the file's ${lost}.`, { duration: 15_000 });
     },
     onError: toastError,
   });
   return (
-    <>
-      <CopyNotice
-        program="Excel"
-        isCopying={copy.isPending}
-        onCopy={() => copy.mutate({ id: artifact.id, nameSuffix: ' (copy)' })}
-      />
-      <XlsxViewer content={artifact.content ?? ''} />
-    </>
+    <Notice
+      actions={
+        <Button size="sm" pending={copy.isPending} onClick={() => copy.mutate({ id, nameSuffix: ' (copy)' })}>
+          Edit a copy
+        </Button>
+      }
+    >
+      This {program} file stays as it is.
+    </Notice>
   );
 }
-
-function useOpenCopy() {
-  const navigate = useNavigate();
-  const utils = api.useUtils();
-  return ({ id }: { id: string }) => {
-    void utils.artifacts.list.invalidate();
-    void navigate(`/artifacts/${id}`);
-  };
-}
-
-const CopyNotice = (copy: { program: string; isCopying: boolean; onCopy: () => void }) => (
-  <Notice
-    actions={
-      <Button size="sm" pending={copy.isCopying} onClick={copy.onCopy}>
-        Edit a copy
-      </Button>
-    }
-  >
-    This {copy.program} file stays as it is.
-  </Notice>
-);

@@ -66,13 +66,13 @@ test('a PowerPoint file shows its slides, which are edited in a copy', async () 
     fileFormat: 'pptx',
   };
   const { main } = await renderInWindow(<FileViewer artifact={{ ...file, content } as ArtifactRow} />, {
-    answers: { 'artifacts.create': () => ({ id: 'copy' }) },
+    answers: { 'artifacts.duplicate': () => ({ id: 'copy', leftOut: [] }) },
   });
   await expect.element(page.getByText('Shop signs').first()).toBeVisible();
   await page.getByRole('button', { name: 'Edit a copy' }).click();
   await expect
-    .poll(() => main.calls.find(({ path }) => path === 'artifacts.create')?.input)
-    .toMatchObject({ name: 'Pitch (copy)', type: 'slides', content });
+    .poll(() => main.calls.find(({ path }) => path === 'artifacts.duplicate')?.input)
+    .toEqual({ id: 'deck', nameSuffix: ' (copy)' });
 });
 
 test('a workbook that is kept as a file is edited in a copy, which says what it lacks', async () => {

@@ -249,6 +249,8 @@ function CardActions({ card, decisions, isDecided, isBeside }: CardActionsProps)
       size="sm"
       variant={isBeside && at > 0 ? 'quiet' : variantOf(action, isWaiting)}
       disabled={isDecided}
+      // Many cards lead on by the same words, and a screen reader lists them without their cards.
+      aria-label={isWayOn(action) ? `${action.label}: ${headlineOf(card)}` : undefined}
       onClick={() => decisions.choose(action)}
     >
       {action.label}

@@ -151,7 +151,7 @@ export function StandardPublisherFeedCard({ item, surface, selected, onClick, ti
         end={
           surface === 'home' && (
             <span className="-my-1 -mr-1.5">
-              <DismissHomeCardButton cardKey={homeFeedCardKey(item)} />
+              <DismissHomeCardButton cardKey={homeFeedCardKey(item)} title={headline} />
             </span>
           )
         }
@@ -160,7 +160,7 @@ export function StandardPublisherFeedCard({ item, surface, selected, onClick, ti
         <p className="mt-0.75 truncate text-small text-ink-3">
           {facts
             .slice(0, SHOWN_FACTS)
-            .map(({ text }) => text)
+            .map(({ inShort }) => inShort)
             .join(' · ')}
         </p>
       )}

@@ -6,6 +6,8 @@ import type { HomeFeedItem } from '#shared/home/index.ts';
 interface RecordFact {
   label: string;
   text: string;
+  /** Where no label stands beside it: "87" alone says nothing. */
+  inShort: string;
   /** An address to open. It may be a stranger's: link it with `ExternalLink` alone. */
   isLink: boolean;
 }
@@ -31,7 +33,9 @@ export function recordFactsOf({
   const fields = getPackRecordType(recordType ?? '')?.fields ?? [];
   return fields.flatMap(({ key, label, format }) => {
     const text = formatFieldValue(payload?.[key], format);
-    return text && text !== teaser ? { label, text, isLink: format === 'link' } : [];
+    return text && text !== teaser
+      ? { label, text, inShort: format === 'score' ? `${label} ${text}` : text, isLink: format === 'link' }
+      : [];
   });
 }
 

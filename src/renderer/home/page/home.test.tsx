@@ -209,7 +209,10 @@ it('a press does not reach what has just come under the pointer, until the owner
 
 it('a card that was taken away comes back to its place', async () => {
   const { screen, titles } = await home({ items: [briefing('a'), briefing('b', { effectiveScore: 55 })] });
-  await screen.getByRole('button', { name: 'Dismiss from Home' }).first().click();
+  await screen
+    .getByRole('button', { name: /^Dismiss from Home/ })
+    .first()
+    .click();
   await expect.poll(titles).toEqual(['Briefing b']);
   await screen.getByRole('button', { name: 'Undo' }).click();
   await expect.poll(titles).toEqual(['Briefing a', 'Briefing b']);

@@ -61,12 +61,13 @@ export function CompactProgramWorkHomeCard({ projection, surface }: CompactProgr
       title={title}
       detail={`${projection.sourceLabel} · ${memberCount} ${memberCount === 1 ? 'source' : 'sources'}`}
       summary={projection.summary}
-      headerEnd={isOnHome && !isSimple && <DismissHomeCardButton cardKey={cardKey} />}
+      headerEnd={isOnHome && !isSimple && <DismissHomeCardButton {...{ cardKey, title }} />}
       actions={
         isSimple ? (
           <WorkItemActions
             actions={[{ id: 'open', role: 'typed', primary: true, label: actionLabel, onClick: open }]}
             teachItems={exits}
+            about={title}
           />
         ) : (
           <Button size="sm" onClick={open}>

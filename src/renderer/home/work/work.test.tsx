@@ -79,7 +79,7 @@ it.each([
 
 it('can be removed from Home and brought back', async () => {
   const { screen, inputs } = await open({ kind: 'review', revision: null });
-  await screen.getByRole('button', { name: 'Dismiss from Home' }).click();
+  await screen.getByRole('button', { name: /^Dismiss from Home/ }).click();
   await screen.getByRole('button', { name: 'Undo' }).click();
   const card = { workspaceId: 'default', key: 'feed:review:chairs' };
   await vi.waitFor(() =>

@@ -58,38 +58,54 @@ const POLICIES = [
   },
 ] as const;
 
-interface ScheduleEditorFieldsProps {
+interface CadenceFieldsProps {
   state: ScheduleEditorState;
-  /** False where the approval policy is chosen later. */
-  hasPolicy?: boolean;
   onChange: (patch: Partial<ScheduleEditorState>) => void;
 }
 
-export function ScheduleEditorFields({ state, hasPolicy = true, onChange }: ScheduleEditorFieldsProps) {
-  const { kind, destinationKind } = state;
-  const bind = <Name extends keyof ScheduleEditorState>(name: Name) => ({
+interface ScheduleEditorFieldsProps extends CadenceFieldsProps {
+  /** False where the approval policy is chosen later. */
+  hasPolicy?: boolean;
+}
+
+const binder =
+  ({ state, onChange }: CadenceFieldsProps) =>
+  <Name extends keyof ScheduleEditorState>(name: Name) => ({
     value: state[name],
     onChange: (value: ScheduleEditorState[Name]) => onChange({ [name]: value }),
   });
+
+/** When it runs, and nothing else. */
+export function CadenceFields(props: CadenceFieldsProps) {
+  const { kind } = props.state;
+  const bind = binder(props);
+  return (
+    <div className="grid grid-cols-2 items-start gap-4">
+      <Field label="How often">
+        <Select options={optionsOf(KINDS)} value={kind} onValueChange={bind('kind').onChange} />
+      </Field>
+      {kind === 'weekly' && <WeekdayField {...bind('dayOfWeek')} />}
+      {kind === 'monthly' && <MonthDayField {...bind('dayOfMonth')} />}
+      {['daily', 'weekly', 'monthly'].includes(kind) && <TimeField {...bind('timeOfDay')} />}
+      {kind === 'cron' && <CronField {...bind('cronExpr')} />}
+      {kind === 'heartbeat' && (
+        <NumberChoice
+          {...bind('heartbeatIntervalMinutes')}
+          label="Interval"
+          choices={HEARTBEAT_MINUTES}
+          nameOf={everyMinutes}
+        />
+      )}
+    </div>
+  );
+}
+
+export function ScheduleEditorFields({ hasPolicy = true, ...props }: ScheduleEditorFieldsProps) {
+  const { state, onChange } = props;
+  const { destinationKind } = state;
   return (
     <div className="grid gap-4">
-      <div className="grid grid-cols-2 items-start gap-4">
-        <Field label="How often">
-          <Select options={optionsOf(KINDS)} value={kind} onValueChange={bind('kind').onChange} />
-        </Field>
-        {kind === 'weekly' && <WeekdayField {...bind('dayOfWeek')} />}
-        {kind === 'monthly' && <MonthDayField {...bind('dayOfMonth')} />}
-        {['daily', 'weekly', 'monthly'].includes(kind) && <TimeField {...bind('timeOfDay')} />}
-        {kind === 'cron' && <CronField {...bind('cronExpr')} />}
-        {kind === 'heartbeat' && (
-          <NumberChoice
-            {...bind('heartbeatIntervalMinutes')}
-            label="Interval"
-            choices={HEARTBEAT_MINUTES}
-            nameOf={everyMinutes}
-          />
-        )}
-      </div>
+      <CadenceFields {...props} />
       <div className="grid grid-cols-2 items-start gap-4">
         <Field label="Where the result goes">
           <Select
@@ -113,7 +129,7 @@ export function ScheduleEditorFields({ state, hasPolicy = true, onChange }: Sche
           label="When it starts by itself"
           options={POLICIES}
           value={state.approvalPolicy}
-          onValueChange={bind('approvalPolicy').onChange}
+          onValueChange={(approvalPolicy) => onChange({ approvalPolicy })}
         />
       )}
     </div>

@@ -44,12 +44,12 @@ test('a failed draft can be started again, and only a web address becomes a link
     },
     '/?bucket=inprogress',
   );
-  await button('Show details').click();
+  await button('Show details: Signs').click();
   await see('The last draft did not finish.');
   expect(screen.getByRole('article').getByRole('link').elements()).toEqual([]);
-  await button('Draft for me').click();
+  await button('Draft for me: Signs').click();
   await see('The budget is used up.');
-  await expect.element(button('Draft for me')).toBeEnabled();
+  await expect.element(button('Draft for me: Signs')).toBeEnabled();
   expect(sent('rfp.qualification')).toEqual([]);
 });
 

@@ -120,6 +120,8 @@ function LiveRoomRunReply({ host, request }: RunReplyProps) {
   const known = snapshot ? roomRunReplyText(stream) : (request.output ?? '');
   const hasLostDetail = root ? root.truncated && !isTerminal : snapshot?.replayTruncated;
   const error = stream.error?.message ?? (snapshot ? snapshot.run.error : request.error);
+  // Its card says when it goes on.
+  const goesOn = request.stop?.goesOnAt !== undefined;
   const hasNote = hasLostDetail || stream.disconnected || Boolean(error);
   return (
     <RoomReply
@@ -135,12 +137,12 @@ function LiveRoomRunReply({ host, request }: RunReplyProps) {
     >
       {(!waitsForOwner || hasNote) && (
         <>
-          {!isTerminal && !isActive && !waitsForOwner && (
+          {!isTerminal && !isActive && !waitsForOwner && !goesOn && (
             <Status>{restingText([status, request.state])}</Status>
           )}
           {hasLostDetail && <Status>Some live detail is unavailable. Saved results remain available.</Status>}
           {stream.disconnected && <Status>Reconnecting to this reply…</Status>}
-          <Alert text={error} />
+          {!goesOn && <Alert text={error} />}
         </>
       )}
     </RoomReply>

@@ -43,7 +43,7 @@ export function ProgramDetailsDialog({ tab, job, onTabChange, onClose }: Program
     <Dialog
       open
       onOpenChange={onClose}
-      title={<span className="font-mono">{program.roomHandle}</span>}
+      title={program.roomHandle}
       description={
         program.description && (
           <span title={program.description} className="line-clamp-2">

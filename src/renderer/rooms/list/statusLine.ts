@@ -1,4 +1,4 @@
-import { timeOrDate } from '#renderer/ui/dateAndTime.ts';
+import { dayAndTime, timeOrDate } from '#renderer/ui/dateAndTime.ts';
 import { timeUntil } from '#renderer/ui/formatTimeAgo.ts';
 import type { ProgramIndexEntry } from '#shared/rooms/index.ts';
 
@@ -11,7 +11,7 @@ function scheduleTail({ nextSchedule }: ProgramIndexEntry): string {
 /** When a room works next by itself. */
 export function nextCheck({ nextSchedule }: ProgramIndexEntry): string | undefined {
   if (!nextSchedule?.enabled || !nextSchedule.nextRunEstimate) return undefined;
-  return `Next check ${timeOrDate(nextSchedule.nextRunEstimate)}`;
+  return `Next check ${dayAndTime(nextSchedule.nextRunEstimate)}`;
 }
 
 /** What a room is doing, or what it did last. */

@@ -104,7 +104,7 @@ function ArchivedPrograms({ workspaceId }: { workspaceId: string }) {
           <div key={id} className="flex items-center gap-3 px-4 py-3">
             <div className="min-w-0 flex-1">
               <p className="truncate font-semibold">
-                {name} <span className="ml-1 font-mono text-small font-normal text-ink-2">{roomHandle}</span>
+                {name} <span className="ml-1 text-small font-normal text-ink-2">{roomHandle}</span>
               </p>
               <p className="text-ink-2">{description}</p>
             </div>

@@ -105,7 +105,7 @@ export function RoomStep({ form, copy, onBack, onNext }: StepProps) {
           <Input {...bind('name', 60)} />
         </Field>
         <Field label="Room handle" error={handleProblem}>
-          <Input {...bind('roomHandle', 25)} className="font-mono" />
+          <Input {...bind('roomHandle', 25)} />
         </Field>
       </div>
       <Field

@@ -1,3 +1,4 @@
+import { timeOrDate } from '#renderer/ui/dateAndTime.ts';
 import type { ProgramRoomBudget, ProgramRoomRequest } from '#shared/rooms/index.ts';
 
 interface StoppedRunCopy {
@@ -38,6 +39,15 @@ export function stoppedRunCopy(
       body: `This room has ${left.toFixed(2)} credits left this month, and the next step needs up to ${needed.toFixed(2)}. Raise the budget and it continues from where it stopped.`,
     };
   }
+
+  if (stop?.goesOnAt)
+    return {
+      eyebrow: 'Waiting',
+      title: 'Something that this needs does not answer',
+      dismissLabel: 'Stop',
+      actions: ['resume', 'dismiss'],
+      body: `It goes on by itself at ${timeOrDate(stop.goesOnAt)}. If you are offline, check your internet connection.`,
+    };
 
   const title =
     background || kind === 'source_review'

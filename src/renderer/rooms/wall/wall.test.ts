@@ -59,6 +59,12 @@ it.each([
     'a mail may have left',
   ],
   [{ error: 'Needs reviewing' }, undefined, 'dismiss', "It can't continue"],
+  [
+    { stop: { ...final, resumable: true, goesOnAt: '2999-01-01T09:00:00.000Z' } },
+    undefined,
+    'resume,dismiss',
+    'It goes on by itself',
+  ],
 ])('words a stopped request (%#)', (request, budget, actions, body) => {
   const copy = stoppedRunCopy({ kind: 'conversation', state: 'paused', error: null, ...request }, budget);
   expect(copy.actions.join()).toBe(actions);

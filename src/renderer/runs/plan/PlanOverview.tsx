@@ -70,7 +70,6 @@ function StepRow({ step, status }: { step: PlanStepView; status: StepProgress | 
         )}
         <p className="flex flex-wrap items-center gap-1.5 text-small text-ink-2">
           {toolName && <Chip>{getToolLabel(toolName)}</Chip>}
-          {step.stepType === 'judgment' && <Chip>Judgment</Chip>}
           {step.agentOverride && <Chip>{step.agentOverride.name}</Chip>}
           {step.riskLevel === 'high' && <Chip>High risk</Chip>}
           {step.approvalRequired && (

@@ -17,7 +17,6 @@ export interface PlanStepView {
   title: string;
   description?: string;
   descriptionIsGoal: boolean;
-  stepType: 'judgment' | 'tool_call';
   toolName?: string;
   /** It names no tool of its own, and ends by saving something. */
   saves?: boolean;
@@ -44,7 +43,6 @@ export function fromPhysical(steps: readonly Partial<PhysicalStep>[]): PlanStepV
       title: concise || goal || `Step ${index + 1}`,
       description: (concise ? goal : step.rationale || step.judgmentScope) || undefined,
       descriptionIsGoal: Boolean(concise && goal),
-      stepType: step.stepType === 'judgment' ? 'judgment' : 'tool_call',
       toolName: step.toolName || undefined,
       saves: !step.toolName && step.allowedTools?.includes('output'),
       actionType: step.actionType,
@@ -96,7 +94,6 @@ export function fromPlaybookSteps(
       title: step.name || step.goal || `Step ${index + 1}`,
       description: step.description || step.instructions || undefined,
       descriptionIsGoal: false,
-      stepType: step.type === 'decision' || step.type === 'approval' ? 'judgment' : 'tool_call',
       toolName: step.tool ?? undefined,
       actionType: step.actionType ?? step.type,
       approvalRequired: approvalMode !== 'auto' || step.autoApprove === false,

@@ -12,6 +12,7 @@ import {
   roomInputsOf,
   type CardSource,
   type ProgramWorkAction,
+  type RoomResult,
   type RoomWorkType,
 } from '#shared/rooms/index.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
@@ -82,6 +83,23 @@ export function boundProvidedSource(
     : (result.sourceItemId ?? reference);
   const dedupKey = row.dedupKey ?? providedKey(programId, sourceItemId);
   return { source, sourceItemId, sourceRevision, dedupKey, boundCardId: row.id };
+}
+
+const linesOf = (text: string): string[] =>
+  text
+    .split('\n')
+    .map(oneLine)
+    .filter((line) => line !== '');
+
+/** Who quotes only some lines of what the card holds has read nothing new, and must not shorten it. */
+export function wholeSource(item: ResolvedSource, prior: RoomResult | undefined): ResolvedSource {
+  const { source } = item;
+  const held = prior?.source;
+  if (source.kind !== 'provided' || held?.kind !== 'provided' || source.reference !== held.reference)
+    return item;
+  const quoted = linesOf(source.excerpt);
+  const isPart = quoted.length > 0 && new Set(quoted).isSubsetOf(new Set(linesOf(held.excerpt)));
+  return isPart ? { ...item, source: held, sourceRevision: prior?.sourceRevision } : item;
 }
 
 export async function resolveSource(

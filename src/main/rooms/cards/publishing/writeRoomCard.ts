@@ -25,7 +25,7 @@ import {
   ROOM_RESULT,
   type CardEventSource,
 } from '../store/records.ts';
-import { leadRunId, roomCardActions, wasObserved, type ResolvedSource } from './cardSource.ts';
+import { leadRunId, roomCardActions, wasObserved, wholeSource, type ResolvedSource } from './cardSource.ts';
 import type { Publication } from './publication.ts';
 import { republicationRefusal, republished } from './republication.ts';
 
@@ -44,13 +44,14 @@ export function writeRoomCard(
   context: ToolExecutionContext,
   room: Room,
   publication: Publication,
-  item: ResolvedSource,
+  resolved: ResolvedSource,
 ): WrittenCard {
   const { workspaceId } = context;
   const { programId } = room;
   const runId = leadRunId(context);
-  const heldBy = item.boundCardId ?? idUnderKey(workspaceId, item.dedupKey);
+  const heldBy = resolved.boundCardId ?? idUnderKey(workspaceId, resolved.dedupKey);
   const record = heldBy ? findRoomRecord(workspaceId, programId, heldBy) : undefined;
+  const item = wholeSource(resolved, record?.result);
   const fresh = firstCard(context, room, publication, item, record?.result);
   const eventSource = eventSourceOf(context);
 
@@ -159,9 +160,10 @@ function firstCard(
   const { actions, blocker } = screenProposedActions(publication.proposedActions, workspaceId, programId);
   const runId = leadRunId(context);
   const workSessionId = (runId && processingProgramWorkSessionForRun(workspaceId, runId)) ?? undefined;
-  const isUnmatched = boundCardId
-    ? prior?.cautions.includes(UNMATCHED_EXCERPT)
-    : source.kind === 'provided' && source.excerpt && !wasObserved(context, source.excerpt);
+  const isUnmatched =
+    boundCardId || source === prior?.source
+      ? prior?.cautions.includes(UNMATCHED_EXCERPT)
+      : source.kind === 'provided' && source.excerpt && !wasObserved(context, source.excerpt);
 
   const card = roomResultSchema.parse({
     ...room,

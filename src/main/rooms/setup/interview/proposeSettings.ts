@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { MIN_SCHEDULE_INTERVAL_MINUTES, minCronIntervalMinutes, ServiceError } from '#main/lib/index.ts';
 import { number, orNull, partlyShown } from '#main/tools/index.ts';
 import {
-  JOB_SCHEDULES,
+  jobCadenceOf,
   normalizeRoomSetupCompany,
   type ProgramRoomCadence,
   programOwnsRfpPipeline,
@@ -12,7 +12,6 @@ import {
   type RoomSetupSettings,
 } from '#shared/rooms/index.ts';
 import { parseCadence } from '#shared/schedules/parseCadence.ts';
-import { scheduleInWords } from '#shared/workflowSchedule.ts';
 import { readProgramCharterRow } from '../../definitions/charterRow.ts';
 import { localProgramDefinition } from '../../definitions/programs.ts';
 import { productsKnown } from './companySetup.ts';
@@ -148,10 +147,10 @@ function plannedWork(
 }
 
 function cadenceOf(when: string): ProgramRoomCadence | undefined {
-  if (when.trim().toLowerCase() === 'manual') return JOB_SCHEDULES.manual;
+  if (when.trim().toLowerCase() === 'manual') return jobCadenceOf(null);
   const schedule = parseCadence(when)?.cron;
   if (!schedule || minCronIntervalMinutes(schedule) < MIN_SCHEDULE_INTERVAL_MINUTES) return undefined;
-  return { mode: 'interval', description: scheduleInWords(schedule), schedule };
+  return jobCadenceOf(schedule);
 }
 
 export function proposeRoomSettings(turn: SetupTurn, inInterview: boolean, proposal: Proposal) {

@@ -22,6 +22,7 @@ export function deriveOutcome(tool: string, result: unknown): string | undefined
   if (typeof error === 'string') {
     return FAILURES.find(([pattern]) => pattern.test(error.toLowerCase()))?.[1];
   }
+  if (result.saved === false) return 'not saved';
   switch (tool) {
     case 'web_search': {
       const total = Array.isArray(results) ? results.length : result.count;

@@ -29,7 +29,7 @@ export function getToolNarration(
     ? undefined
     : (deriveOutcome(tool, result) ?? (status === 'error' ? 'failed' : undefined));
   // The past tense says that it was done: "Creating Price list failed", not "Created".
-  const isDone = status === 'done';
+  const isDone = status === 'done' && !(isRecord(result) && result.saved === false);
   if (!words) return { verb: isDone ? 'Used' : 'Using', target: getToolLabel(tool), outcome };
   const target = targetOf(words.about, input, result) ?? words.unnamed;
   return { verb: isDone ? words.done : words.running, target, outcome };

@@ -187,6 +187,12 @@ it.each<[string, object, ToolCallStatus, string]>([
 it('names what an answer names, and each thing of a group that was made', () => {
   const read = getToolNarration('get_entity', { id: '1' }, { id: '1', name: 'Price list' }, 'done');
   expect(read).toMatchObject({ verb: 'Looked up', target: 'Price list' });
+  const withheld = { saved: false, name: 'Offer' };
+  expect(getToolNarration('output', { name: 'Offer' }, withheld, 'done')).toEqual({
+    verb: 'Creating',
+    target: 'Offer',
+    outcome: 'not saved',
+  });
   const made = (name: string, status: ToolCallStatus = 'done') => ({
     ...call('output', status),
     input: { payload: { name } },

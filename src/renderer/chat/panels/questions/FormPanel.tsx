@@ -91,7 +91,7 @@ function FormRow({ field: { label, type, options, required, placeholder }, value
           onChange={onChange}
         />
       ) : type === 'number' ? (
-        <NumberInput placeholder={placeholder} value={value} onChange={onChange} emptyValue={0} />
+        <NumberInput placeholder={placeholder} value={value} onChange={onChange} />
       ) : (
         <Input {...typed} />
       )}
@@ -124,13 +124,8 @@ function readFormFields(fields: unknown): FormField[] {
   });
 }
 
-const EMPTY = new Map<string, unknown>([
-  ['toggle', false],
-  ['number', 0],
-]);
-
-/** What was filled in already, and something of its type for every other field. */
+/** What was filled in already. A number that nobody has typed is none: as 0 it would be a price or a sum. */
 const startValues = (fields: FormField[], given: Record<string, unknown>): Record<string, unknown> => ({
-  ...Object.fromEntries(fields.map(({ key, type }) => [key, EMPTY.get(type) ?? ''])),
+  ...Object.fromEntries(fields.map(({ key, type }) => [key, type === 'toggle' ? false : ''])),
   ...given,
 });

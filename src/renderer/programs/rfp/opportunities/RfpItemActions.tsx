@@ -90,6 +90,7 @@ export function RfpItemActions({ opportunity, proposal, actions, menuItems }: Rf
       <WorkItemActions
         actions={buttons.map((one) => ({ ...one, onClick: effects[one.id] }))}
         menuItems={menu}
+        about={title}
       />
       <ConfirmDialog
         open={isAsking}

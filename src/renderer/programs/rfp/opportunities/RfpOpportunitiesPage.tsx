@@ -59,10 +59,10 @@ function OpportunityRow({ opportunity, actions }: { opportunity: Opportunity; ac
       </Link>
       {rfpBucketOf(stage) === 'new' ? (
         <div className="relative flex gap-2">
-          <Button size="sm" variant="accent" {...decide('bid')}>
+          <Button size="sm" variant="accent" aria-label={`Pursue: ${title}`} {...decide('bid')}>
             Pursue
           </Button>
-          <Button size="sm" {...decide('no_bid')}>
+          <Button size="sm" aria-label={`Pass: ${title}`} {...decide('no_bid')}>
             Pass
           </Button>
         </div>

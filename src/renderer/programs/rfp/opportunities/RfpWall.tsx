@@ -142,7 +142,7 @@ export function RfpWall() {
         summary={unseenAmendment(payload) ?? textOf(payload.rationale)}
         actions={<RfpItemActions {...{ opportunity, proposal, actions, menuItems }} />}
         selected={isOpen}
-        openLabel={isOpen ? 'Close' : 'Show details'}
+        openLabel={`${isOpen ? 'Close' : 'Show details'}: ${title}`}
         onSelect={() => setOpenId(isOpen ? undefined : id)}
       >
         <RfpItemBody {...{ opportunity, proposal }} />

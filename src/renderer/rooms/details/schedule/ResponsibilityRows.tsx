@@ -1,4 +1,6 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { CadenceFields, useScheduleEditorState } from '#renderer/playbooks/schedule/ScheduleEditor.tsx';
+import { buildCronExpression, deriveCadenceFromTrigger } from '#renderer/playbooks/schedule/scheduleState.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Chevron } from '#renderer/ui/Disclosure.tsx';
@@ -7,11 +9,11 @@ import { MenuItem, MenuLabel } from '#renderer/ui/Menu.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
 import {
-  JOB_SCHEDULE_KEYS,
-  JOB_SCHEDULES,
+  jobCadenceOf,
   type ProgramRoomResponsibilityStatus as Job,
   type ProgramRoomResponsibilityStatus,
 } from '#shared/rooms/index.ts';
+import { scheduleInWords, USUAL_TIME } from '#shared/workflowSchedule.ts';
 import { useRoom } from '../../screen/roomContext.ts';
 import { useRefreshRoom } from '../../setup/useRefreshRoom.ts';
 import type { Machinery } from '../crewRows.ts';
@@ -177,15 +179,42 @@ function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | u
   );
 }
 
-const OPTIONS = JOB_SCHEDULE_KEYS.map((value) => ({ value, label: JOB_SCHEDULES[value].description }));
+const ON_REQUEST = 'manual';
+const OTHER = 'other';
+const OPTIONS = [
+  { value: ON_REQUEST, label: jobCadenceOf(null).description },
+  // What most owners want; any other time is chosen as on a workflow's own page.
+  ...['0 * * * *', '0 9 * * 1-5', '0 9 * * *', '0 9 * * 1'].map((cron) => ({
+    value: cron,
+    label: scheduleInWords(cron),
+  })),
+  { value: OTHER, label: 'Another time…' },
+];
 
-/** Where a card's "set a schedule" leads. A cadence from the room's setup shows in its own words until another is chosen. */
+const intoView = (form: HTMLElement | null) => form?.scrollIntoView({ block: 'nearest' });
+
+/** Where a card's "set a schedule" leads. A cadence that is none of the choices shows in its own words. */
 function JobSchedule({ job: { id, cadence } }: { job: ProgramRoomResponsibilityStatus }) {
   const { key } = useRoom();
-  const change = api.programs.setRoomJobSchedule.useMutation({ onSettled: useRefreshRoom() });
+  const [isChoosing, setChoosing] = useState(false);
+  const change = api.programs.setRoomJobSchedule.useMutation({
+    onSuccess: () => setChoosing(false),
+    onSettled: useRefreshRoom(),
+  });
+  const { schedule: stored } = cadence;
+  const { state, setState } = useScheduleEditorState(
+    {
+      cadence: stored
+        ? deriveCadenceFromTrigger({ type: 'schedule', enabled: true, schedule: stored })
+        : { kind: 'daily', timeOfDay: USUAL_TIME },
+    },
+    `${stored} ${isChoosing}`,
+  );
   if (cadence.mode === 'event') return null;
-  const current =
-    cadence.mode === 'manual' ? 'manual' : OPTIONS.find(({ label }) => label === cadence.description)?.value;
+  const save = (schedule: string | null) => change.mutate({ ...key, jobId: id, schedule });
+  const asStored = cadence.mode === 'manual' ? ON_REQUEST : stored;
+  const current = change.isPending ? (change.variables.schedule ?? ON_REQUEST) : asStored;
+  const chosen = buildCronExpression(state);
   return (
     <>
       <label className="flex items-center gap-2">
@@ -195,10 +224,32 @@ function JobSchedule({ job: { id, cadence } }: { job: ProgramRoomResponsibilityS
           className="w-56"
           options={OPTIONS}
           placeholder={cadence.description}
-          value={change.isPending ? change.variables.schedule : (current ?? null)}
-          onValueChange={(schedule) => change.mutate({ ...key, jobId: id, schedule })}
+          value={isChoosing ? OTHER : (OPTIONS.find(({ value }) => value === current)?.value ?? null)}
+          onValueChange={(value) => {
+            setChoosing(value === OTHER);
+            if (value !== OTHER) save(value === ON_REQUEST ? null : value);
+          }}
         />
       </label>
+      {isChoosing && (
+        <div ref={intoView} className="grid gap-3 pt-1">
+          <CadenceFields state={state} onChange={(patch) => setState({ ...state, ...patch })} />
+          <div className="flex gap-2">
+            <Button
+              size="sm"
+              variant="accent"
+              disabled={state.kind !== 'manual' && !chosen}
+              pending={change.isPending}
+              onClick={() => save(chosen)}
+            >
+              Save
+            </Button>
+            <Button size="sm" variant="quiet" onClick={() => setChoosing(false)}>
+              Cancel
+            </Button>
+          </div>
+        </div>
+      )}
       <Problem of={change.error} />
     </>
   );
