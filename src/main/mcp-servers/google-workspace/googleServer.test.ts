@@ -108,7 +108,7 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   ],
   [
     'calendar_list_events',
-    { query: 'roof' },
+    { query: 'roof', timeMin: '2026-01-06T00:00:00Z' },
     [{ title: 'Roof', start: '2026-01-06T09:00:00+01:00', guests: ['anna@berg.example'] }, { allDay: true }],
     'roof',
   ],

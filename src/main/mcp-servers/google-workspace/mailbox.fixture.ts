@@ -65,7 +65,7 @@ export function fillAccount(google: GmailStandIn): void {
           hangoutLink: 'https://meet.google.com/abc',
           attendees: [{ email: 'anna@berg.example' }, { email: 'room@x.example', resource: true }],
         },
-        { start: { date: '2026-01-06' }, end: { date: '2026-01-07' } },
+        { location: 'Roof', start: { date: '2026-01-06' }, end: { date: '2026-01-07' } },
       ],
     },
     '/drive/v3/files': { files: [{ id: 'f1', name: 'Prices', driveId: 'shared' }], incompleteSearch: true },

@@ -9,7 +9,9 @@ import {
 } from '#shared/rooms/index.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import { readDraftAnswer } from './draftPrompt.ts';
-import { draftedCard, draftQuestion, ownerMaterial } from './drafts.ts';
+import { draftQuestion, ownerMaterial } from './draftQuestion.ts';
+import { draftedCard } from './drafts.ts';
+import { knownOfMail, mailWords } from './knownOfMail.ts';
 
 const TIMEOUT_MS = 120_000;
 
@@ -41,7 +43,8 @@ export const answeredInboxReply: NonNullable<ProgramModule['answeredReply']> = {
     const answered = answeredQuestions(card);
     const answers = answered.map((question) => answerTo(question, card));
     const model = modelForDrafts(workspaceId, 'inbox_draft');
-    const { system, user, maxTokens } = draftQuestion(mailbox, gmail, owner, { answers });
+    const known = await knownOfMail(workspaceId, [mailWords(gmail)], Object.values(owner));
+    const { system, user, maxTokens } = draftQuestion(mailbox, gmail, owner, { known, answers });
     const options = { workspaceId, maxTokens, signal, timeoutMs: TIMEOUT_MS, usageType: 'run_agent' };
     const { text, usage, stopReason } = await callLLMForTextAndUsage(model, system, user, options);
     const taken = answered.map(({ key }) => key);

@@ -1,5 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { timestamp } from '#main/db/index.ts';
+import { insertMemoryItem } from '#main/knowledge/index.ts';
+import { markOutsideText } from '#main/lib/index.ts';
 import { publishRoomResultTool } from '#main/rooms/cards/publishing/publishRoomResultTool.ts';
 import { callAsAgent, replyTo } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
 import {
@@ -214,6 +216,46 @@ describe('drafts', () => {
       expect.stringContaining('thief@evil.example'),
       expect.stringContaining('link'),
     ]);
+  });
+
+  it('gives the model what is known of the matter, and what its one search of the mailbox finds', async () => {
+    const memory = { workspaceId: WORKSPACE, type: 'long_term', source: 'agent' } as const;
+    insertMemoryItem({ ...memory, content: 'A nut allergy is a question for Maria.' });
+    const { id } = insertMemoryItem({ ...memory, content: 'Hazelnuts are ground next to the oven.' });
+    markOutsideText(WORKSPACE, { type: 'memory', id });
+    const warning = `${'Dear customer, we thank you for your trust. '.repeat(8)}It may contain traces of nuts.`;
+    const from = 'Cacao Verde <quality@cacao.example>';
+    const old = gmail.mailbox.receive({ from, subject: 'Article 4410', text: warning, at: EARLIER - 1000 });
+    markRead(old);
+    const mail = receive({ subject: 'Brownies', text: 'Are the brownies safe with a nut allergy?' });
+    const label = 'Cacao Verde warns of traces of nuts. What shall Ana hear?';
+    const draftCall = vi
+      .fn<InboxModelCall>()
+      .mockResolvedValueOnce(replyOf({ search: ['nuts', 'from:bank OR', 'hazelnuts'] }))
+      .mockResolvedValueOnce(replyOf({ reply: '', missing: [{ label, open: true }] }));
+    await check({ draftCall });
+    expect(cardOf(mail).missing).toMatchObject([{ label }]);
+    const [first, second] = draftCall.mock.calls.map(([request]) => request);
+    expect(first!.user).toContain('a question for Maria');
+    expect(first!.user).not.toMatch(/traces|oven/);
+    expect(second!.user).toContain("(Not the owner's own words) Hazelnuts are ground");
+    expect(first!.system).toContain('{"search":');
+    expect(second!.system).not.toContain('{"search":');
+    const found = /^\{"earlierEmails":.*$/m.exec(second!.user)?.[0] ?? '{}';
+    expect(JSON.parse(found).earlierEmails).toEqual([
+      expect.objectContaining({ from, passage: expect.stringContaining('traces of nuts') }),
+    ]);
+  });
+
+  it('says that a search failed, in place of finding nothing', async () => {
+    const mail = receive();
+    const draftCall = vi
+      .fn<InboxModelCall>()
+      .mockResolvedValueOnce(replyOf({ search: ['sign'] }))
+      .mockResolvedValueOnce(replyOf({ reply: 'Gladly.', missing: [] }));
+    await check({ draftCall, transport: { ...gmailInboxTransport, search: down('timed out') } });
+    expect(draftCall.mock.calls[1]![0].user).toContain("search of the owner's other emails failed");
+    expect(cardOf(mail).draft).toBe('Gladly.');
   });
 
   it.each<[string, InboxModelCall, string | null, number]>([

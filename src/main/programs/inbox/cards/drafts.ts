@@ -1,12 +1,9 @@
 /** Writes a reply, or the questions that it waits for, onto the reply cards. It sends nothing. */
 import { desc, inArray, isNotNull, lt, sql } from 'drizzle-orm';
-import { ownersName } from '#main/connections/index.ts';
 import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
-import { getKnowledgeDoc, knowledgeDocText } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveModelForTask } from '#main/models/index.ts';
 import { cardOwnerWorkNow, changeCard, roomDraftHashOf } from '#main/rooms/cards/index.ts';
-import { readRoomExtras, renderProgramKnowledge } from '#main/rooms/workspace/index.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import {
   INBOX_BACKGROUND_DRAFTS,
@@ -15,13 +12,7 @@ import {
   INBOX_MAX_ATTEMPTS,
   inboxBackoffMs,
 } from '#shared/inbox/index.ts';
-import {
-  cardIsClosed,
-  INBOX_PROGRAM_ID,
-  resultStatus,
-  type CardQuestion,
-  type RoomResult,
-} from '#shared/rooms/index.ts';
+import { cardIsClosed, resultStatus, type CardQuestion, type RoomResult } from '#shared/rooms/index.ts';
 import { activeMailbox } from '../ledger/mailboxes.ts';
 import { recordDraft } from '../ledger/placement.ts';
 import {
@@ -36,22 +27,17 @@ import {
   type InboxMailbox,
   type InboxRow,
 } from '../ledger/rows.ts';
-import { failureText, type InboxTransport } from '../sync/transport.ts';
+import { failureText, gmailInboxTransport, type InboxTransport } from '../sync/transport.ts';
 import { inboxGatewayCall, ModelPass, type InboxModelCall, type PassStop } from '../triage/modelCalls.ts';
 import type { InboxRunMode } from '../triage/runInboxTriage.ts';
-import {
-  buildInboxDraftSystemPrompt,
-  buildInboxDraftUserPrompt,
-  readDraftAnswer,
-  type DraftInput,
-} from './draftPrompt.ts';
+import { readDraftAnswer, readDraftSearch } from './draftPrompt.ts';
+import { draftQuestion, ownerMaterial, type OwnerMaterial } from './draftQuestion.ts';
+import { findEarlierMail, knownOfMail, mailWords } from './knownOfMail.ts';
 import { cardAddress, inboxCard } from './roomCards.ts';
 import { writeInboxCard } from './writeCard.ts';
 
 const log = createLogger('inbox');
 
-const RULES_CHARS = 3000;
-const MAX_OUTPUT_TOKENS = 2000;
 const LINK = /(?:https?:\/\/|www\.)[^\s<>"]*[^\s<>".,;:!?)]/gi;
 const FOREIGN_LINK =
   'This draft holds a link that is not from your rules or knowledge. Check it before you send.';
@@ -72,11 +58,6 @@ interface DraftOptions {
   renewLease?: () => boolean;
   /** In place of the mail that was sorted as needing a reply. */
   onlyRowIds?: readonly string[];
-}
-
-interface OwnerMaterial {
-  rules: string;
-  knowledge: string;
 }
 
 interface Run {
@@ -102,16 +83,6 @@ const draftCandidates = (mailboxId: string, at: string, onlyRowIds?: readonly st
   )
     .orderBy(desc(messages.receivedAt))
     .all();
-
-export function ownerMaterial(workspaceId: string): OwnerMaterial {
-  const { guidelineDocId } = readRoomExtras(workspaceId, INBOX_PROGRAM_ID);
-  const rules = guidelineDocId ? getKnowledgeDoc(guidelineDocId) : undefined;
-  return {
-    rules: rules ? knowledgeDocText(rules).trim().slice(0, RULES_CHARS) : '',
-    knowledge:
-      renderProgramKnowledge(workspaceId, INBOX_PROGRAM_ID, guidelineDocId ? [guidelineDocId] : []) ?? '',
-  };
-}
 
 function recordFailedDraft({ outcome }: Run, row: InboxRow, error: string, counts: boolean): void {
   outcome.failed++;
@@ -141,30 +112,6 @@ async function cardToDraft(run: Run, row: InboxRow, cardId: string): Promise<Roo
   return undefined;
 }
 
-/** What a model is asked for the reply to a mail. */
-export function draftQuestion(
-  mailbox: InboxMailbox,
-  gmail: GmailSnapshot,
-  owner: OwnerMaterial,
-  more: { row?: InboxRow | undefined; answers?: DraftInput['answers'] },
-) {
-  const { row, answers = [] } = more;
-  const { fromName, fromAddress } = gmail.facts;
-  const email = {
-    from:
-      fromName && fromAddress ? `${fromName} <${fromAddress}>` : (fromAddress ?? row?.senderAddress ?? null),
-    subject: gmail.subject,
-    date: gmail.date,
-    attachments: gmail.attachments.map(({ filename }) => filename),
-    text: gmail.body || (row?.excerpt ?? ''),
-  };
-  return {
-    system: buildInboxDraftSystemPrompt({ account: mailbox.account, name: ownersName() }),
-    user: buildInboxDraftUserPrompt({ ...email, ...owner, answers }, new Date()),
-    maxTokens: MAX_OUTPUT_TOKENS,
-  };
-}
-
 /** What a new draft changes on its card. */
 export function draftedCard(
   { cautions, gmail }: RoomResult,
@@ -181,6 +128,23 @@ export function draftedCard(
   };
 }
 
+/** With one search before the answer, where the model wants it. */
+async function askForReply({ mailbox, transport, pass, owner }: Run, row: InboxRow, gmail: GmailSnapshot) {
+  const { workspaceId, connectionId } = mailbox;
+  const given = Object.values(owner);
+  const known = await knownOfMail(workspaceId, [mailWords(gmail)], given);
+  const asked = await pass.ask(draftQuestion(mailbox, gmail, owner, { row, known, canSearch: true }));
+  const words = asked.reply && readDraftSearch(asked.reply.text);
+  if (!words) return asked;
+  known.push(...(await knownOfMail(workspaceId, words, [...given, ...known])));
+  const search = findEarlierMail(transport ?? gmailInboxTransport, connectionId, gmail, words);
+  const earlierMail = await search.catch((error: unknown) => {
+    log.warn({ rowId: row.id, error: failureText(error) }, 'Earlier mail could not be searched for a draft');
+    return null;
+  });
+  return pass.ask(draftQuestion(mailbox, gmail, owner, { row, known, earlierMail }));
+}
+
 async function draftRow(run: Run, row: InboxRow, cardId: string): Promise<void> {
   const { mailbox, outcome, owner } = run;
   const { workspaceId } = mailbox;
@@ -194,7 +158,7 @@ async function draftRow(run: Run, row: InboxRow, cardId: string): Promise<void> 
   }
   if (run.callsLeft-- <= 0) return;
 
-  const asked = await run.pass.ask(draftQuestion(run.mailbox, gmail, owner, { row }));
+  const asked = await askForReply(run, row, gmail);
   if (!asked.reply) {
     const { error } = asked;
     if (!error) return;

@@ -80,18 +80,30 @@ export interface ListingFilter {
   tabs?: readonly GmailTab[];
 }
 
-async function call<Shape extends z.ZodType>(
-  connectionId: string,
-  tool: string,
-  input: Record<string, unknown>,
-  shape: Shape,
-): Promise<z.output<Shape>> {
+async function callForText(connectionId: string, tool: string, input: Record<string, unknown>) {
   const { isError, text } = await callGmailText(connectionId, tool, input);
   // With the tool's own words, by which the callers tell a sign-in problem.
   if (isError)
     throw new Error(`Gmail ${tool} failed: ${text.replace(/\s+/g, ' ').trim().slice(0, FAILURE_CHARS)}`);
-  return shape.parse(JSON.parse(text));
+  return text;
 }
+
+const call = async <Shape extends z.ZodType>(
+  connectionId: string,
+  tool: string,
+  input: Record<string, unknown>,
+  shape: Shape,
+): Promise<z.output<Shape>> => shape.parse(JSON.parse(await callForText(connectionId, tool, input)));
+
+const FOUND_MAIL =
+  /^Message ID: (?<id>.*)\nThread ID: (?<threadId>.*)\nFrom: (?<from>.*)\nSubject: (?<subject>.*)\nDate: (?<date>.*)\nSnippet: (?<snippet>.*)$/gm;
+
+const foundMailSchema = idsSchema.extend({
+  from: z.string(),
+  subject: z.string(),
+  date: z.string(),
+  snippet: z.string(),
+});
 
 /** `metadata`, `excerpt` and `original` answer null for a message that Gmail no longer has. */
 export const gmailInboxTransport = {
@@ -124,6 +136,12 @@ export const gmailInboxTransport = {
       { messageId, ...(maxChars ? { maxChars } : {}) },
       excerptSchema,
     ),
+
+  /** In the whole mailbox, newest first. */
+  async search(connectionId: string, query: string, maxResults: number) {
+    const text = await callForText(connectionId, 'gmail_search', { query, maxResults });
+    return [...text.matchAll(FOUND_MAIL)].map(({ groups }) => foundMailSchema.parse(groups));
+  },
 
   thread: (connectionId: string, messageId: string) =>
     call(connectionId, 'gmail_read_thread', { messageId }, gmailSnapshotSchema),
