@@ -35,6 +35,7 @@ import {
 } from '#shared/rooms/index.ts';
 import { closeUnposted, hasAnswer } from '../posting/closeUnposted.ts';
 import { isExpenseCard } from '../posting/expenseCard.ts';
+import { NO_READABLE_TEXT } from '../posting/sharedAnswers.ts';
 import { changeMessage, messagesIn, readMessages, reasonOf, writerOf, type Message } from './messages.ts';
 
 const log = createLogger('expense-mail');
@@ -50,7 +51,7 @@ function attachmentPart({ filename, mimeType, text, fromPhoto, unreadReason }: C
   const name = `Attachment "${filename}" (${mimeType})`;
   return text
     ? `${name}${fromPhoto ? ', read from the photo' : ''}:\n${text}`
-    : `${name}: no readable text${unreadReason ? ` (${unreadReason})` : ''}`;
+    : `${name}: ${NO_READABLE_TEXT}${unreadReason ? ` (${unreadReason})` : ''}`;
 }
 
 function attachmentSentences(files: ChannelAttachment[]) {

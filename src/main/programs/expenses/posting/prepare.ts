@@ -28,7 +28,7 @@ import { flagFromBooks } from './flagFromBooks.ts';
 import { assertReadFor } from './company.ts';
 import { expenseAsSeen, isExpenseCard, readCard, writeExpense, type ExpenseCard } from './expenseCard.ts';
 import { buildPurchasePayload, pendingAction } from './payload.ts';
-import { shareWhatPaid } from './samePayer.ts';
+import { shareAnswers } from './sharedAnswers.ts';
 import { settleReceiptTwins } from './twins.ts';
 
 const REQUIRED_FIELDS = [
@@ -149,7 +149,7 @@ export async function applyExpenseChoices(
     ? await flagFromBooks(at, picked.expenseCandidate, 'pick the date again')
     : undefined;
   const saved = writeExpense(at, picked, { ...flag });
-  if (isExpenseCard(saved)) shareWhatPaid(at, saved);
+  if (isExpenseCard(saved)) shareAnswers(at, saved);
   return prepare && expenseResultImportable(saved)
     ? prepareExpenseAction(workspaceId, programId, id, saved.revision)
     : saved;

@@ -112,7 +112,10 @@ function currentEntry({ expenseCandidate: entry }: RoomResult): string[] {
     entry.sourceAccountRef && `paid from ${entry.sourceAccountRef.name}`,
     entry.categoryAccountRef && `category ${entry.categoryAccountRef.name}`,
   ];
-  return [`Current entry: ${parts.filter(Boolean).join('; ')}`];
+  return [
+    `Current entry: ${parts.filter(Boolean).join('; ')}`,
+    'The current entry counts too: keep its values and ask for none again, unless the receipt, an answer or the correction says otherwise.',
+  ];
 }
 
 export function buildResolverPrompt(inputs: ResolverInput & Lists): { system: string; user: string } {

@@ -101,6 +101,40 @@ it('asks once which account a card belongs to', async () => {
   await vi.waitFor(() => expect(entryOf(later)?.sourceAccountRef?.id).toBe('35'), 15_000);
 });
 
+it('asks once under which category the same goods of a shop go', async () => {
+  const { room, at, card, read, settled } = await forwarded(
+    'Receipt 25362\nYou paid $105.59 for: Diesel, pump 4.',
+  );
+  const label = 'Shall the diesel go under Office Supplies?';
+  const receipt = (sourceEvidence: string) =>
+    addExpense(
+      room,
+      { status: 'missing_info', categoryAccountRef: null, sourceEvidence, vendor: 'Corner Fuel' },
+      { missing: [{ key: 'category', label, open: true }] },
+    );
+  const alike = receipt(
+    'Receipt 20931\nYou paid $12.00 for: Diesel, pump 2.\nAttachment "a.pdf": no readable text',
+  );
+  const other = receipt('Receipt 20940\nYou paid $12.00 for: Flowers.');
+  const fuel = { ...READ, vendor: 'Corner Fuel', vendorId: null };
+  await read({ ...fuel, categoryAccountId: null, questions: [{ kind: 'category', text: label }] });
+  const entryOf = (id: string) => getRoomRecord(room.workspaceId, room.programId, id).result.expenseCandidate;
+  expect(entryOf(alike)?.categoryAccountRef).toBeNull();
+
+  models.reply(JSON.stringify(fuel));
+  submitRoomResultAnswers({
+    ...room,
+    id: at[2],
+    revision: card().revision,
+    values: { category: 'yes put diesel there' },
+    clientRequestId: generateId(),
+  });
+  await settled();
+  expect(card().expenseCandidate?.categoryAccountRef?.id).toBe('15');
+  expect(entryOf(alike)).toMatchObject({ categoryAccountRef: { id: '15' }, status: 'ready_for_review' });
+  expect(entryOf(other)?.categoryAccountRef).toBeNull();
+});
+
 it('asks no more which account a card belongs to once the owner has told it in an answer', async () => {
   const { room, read } = await forwarded('Diesel $25.10, card ending 4417');
   const waiting = addExpense(

@@ -18,7 +18,7 @@ import { isFromPhoto } from '../mail/messages.ts';
 import { closeUnposted } from '../posting/closeUnposted.ts';
 import { OF_NO_COMPANY } from '../posting/company.ts';
 import { isExpenseCard, readCard, writeExpense } from '../posting/expenseCard.ts';
-import { shareWhatPaid, withKnownPayer } from '../posting/samePayer.ts';
+import { shareAnswers, withKnownAnswers } from '../posting/sharedAnswers.ts';
 import { ownersFiles } from './ownersFiles.ts';
 import { MAX_CORRECTION, proposalSchema } from './prompt.ts';
 import { QUICKBOOKS_READS, readFailure, resolveExpense, type Resolution } from './resolveExpense.ts';
@@ -165,10 +165,10 @@ export async function runExpenseResolution(runId: string, signal: AbortSignal): 
     },
   );
   if (isExpenseCard(saved)) {
-    const known = withKnownPayer(at, saved);
+    const known = withKnownAnswers(at, saved);
     if (known !== saved) writeExpense(at, known, {});
     // What the owner has answered in words is read into the card, and only now it is known what it means.
-    shareWhatPaid(at, known);
+    shareAnswers(at, known);
   }
   return { events, published: true, reply: content.finding, costUsd };
 }
