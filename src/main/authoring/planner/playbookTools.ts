@@ -163,7 +163,7 @@ const step = partlyShown(
 const updatePlaybookTool = defineTool({
   name: 'update_playbook',
   description:
-    'Update an existing playbook: its name, description, instructions, steps, trigger or other settings. Only the given fields change. Find its id first with get_entity or list_entities.',
+    'Change an existing playbook: its name, description, instructions, steps, trigger or other settings. A scheduled job is one too: disable its trigger to pause or stop it, enable it to resume. Only the given fields change. Find its id first with get_entity or list_entities.',
   input: z.object({
     id: requiredText.describe('The playbook to update.'),
     ...PLAIN_SETTINGS,

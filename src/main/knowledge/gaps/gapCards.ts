@@ -73,8 +73,12 @@ export function publishOpenGaps(workspaceId: string): void {
   const confirmed = new Set(listOrganizationFacts(workspaceId).map(({ factKey }) => factKey));
   const gaps = listGaps(workspaceId, 'open');
   const kept = keptAnswers(workspaceId);
-  const isLacking = ({ id, factKey }: KnowledgeGap) =>
-    !confirmed.has(factKey) && signalsOfGap(workspaceId, id).some((signal) => !kept.has(signal.id));
+  const isLacking = ({ id, factKey }: KnowledgeGap) => {
+    const signals = signalsOfGap(workspaceId, id);
+    return (
+      !confirmed.has(factKey) && (signals.length === 0 || signals.some((signal) => !kept.has(signal.id)))
+    );
+  };
   const ranked = gaps
     .filter(isLacking)
     .toSorted(

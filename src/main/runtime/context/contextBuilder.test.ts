@@ -244,7 +244,14 @@ test('whatever the messages are about, the system prompt stays the same, and no 
     .values([
       { ...told, id: 'm', type: 'long_term', content: fact },
       // What one chat was about says nothing to the others.
-      { ...told, id: 'n', type: 'episodic', source: 'session:x', content: 'They wrote to Hana.' },
+      {
+        ...told,
+        id: 'n',
+        type: 'episodic',
+        source: 'session:x',
+        title: 'Signs',
+        content: 'They wrote to Hana.',
+      },
     ])
     .run();
 
@@ -252,6 +259,9 @@ test('whatever the messages are about, the system prompt stays the same, and no 
   expect(first.notes).toContain('## How we write offers\nPrices hold for 30 days.');
   expect(first.notes).toContain(`${now.slice(0, 10)}: ${fact}`);
   expect(first.notes).not.toContain('Hana');
+  // Something told later may have overtaken it.
+  const asked = await build({}, 'Did they write to Hana?');
+  expect(asked.notes).toContain(`\n- ${now.slice(0, 10)}, Signs: They wrote to Hana.`);
   const conversationHistory = [
     { role: 'user', content: withNotes(first.notes, 'Write it') },
     { role: 'assistant', content: 'Here it is.' },

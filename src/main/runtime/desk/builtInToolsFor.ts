@@ -1,22 +1,27 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, type SQL } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb, knowledgeDocs } from '#main/db/index.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { isKeptAsWordFile } from '#shared/schemas/artifact.ts';
 import { getTools } from '../context/offer/getTools.ts';
 
-/** The built-in tools that exist for a task. A document or knowledge file that the owner has open brings its own. */
+const documentsOf = ({ workspaceId }: AgentTask, which: SQL) =>
+  getDb()
+    .select({ fileFormat: artifacts.fileFormat, docxMode: artifacts.docxMode })
+    .from(artifacts)
+    .where(and(eq(artifacts.workspaceId, workspaceId), which));
+
+export function isWordFileOpen(task: AgentTask): boolean {
+  const { entityType, entityId = '' } = task.pageContext ?? {};
+  const document =
+    entityType === 'artifact' ? documentsOf(task, eq(artifacts.id, entityId)).get() : undefined;
+  return document !== undefined && isKeptAsWordFile(document);
+}
+
+/** The built-in tools that exist for a task. Word files, and a knowledge file that the owner has open, bring their own. */
 export function builtInToolsFor(task: AgentTask): LLMTool[] {
   const { mode = 'action', agentId, authoringSessionId, pageContext, workspaceId } = task;
   const { entityType, entityId = '' } = pageContext ?? {};
-  const document =
-    entityType === 'artifact'
-      ? getDb()
-          .select()
-          .from(artifacts)
-          .where(and(eq(artifacts.id, entityId), eq(artifacts.workspaceId, workspaceId)))
-          .get()
-      : undefined;
   const file =
     entityType === 'context_file'
       ? getDb()
@@ -28,8 +33,7 @@ export function builtInToolsFor(task: AgentTask): LLMTool[] {
   return getTools(mode, {
     agentId,
     authoringSessionId,
-    artifactEditing: document !== undefined && isKeptAsWordFile(document),
-    artifactType: document?.type,
+    artifactEditing: documentsOf(task, eq(artifacts.fileFormat, 'docx')).all().some(isKeptAsWordFile),
     contextEditing: file !== undefined,
   });
 }

@@ -3,7 +3,7 @@ import { mcpBridge, type CachedTool } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { planAuthoring, type PlanAuthoring } from '#main/contracts/planAuthoring.ts';
 import { provide } from '#main/contracts/service.ts';
-import { connections, getDb, programs, timestamp } from '#main/db/index.ts';
+import { artifacts, connections, getDb, programs, timestamp } from '#main/db/index.ts';
 import { programRooms } from '#main/rooms/directory/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import type { StoredProgramDefinition } from '#shared/rooms/index.ts';
@@ -197,4 +197,35 @@ test('what the prompt tells a model to use is at hand', async () => {
   const desk = takeUpNamedTools(await lay(), 'Sign in with `use_credential`, never with `remember_rule`.');
   expect(desk.tools.map(({ name }) => name)).toContain('use_credential');
   expect(desk.tools.map(({ name }) => name)).not.toContain('remember_rule');
+});
+
+test('a Word file can be changed from any chat, and at once from the one beside it', async () => {
+  const name = 'patch_document';
+  const before = toolRegistry.get(name)!;
+  toolRegistry.register({ ...before, requiresArtifactEditing: true });
+  onTestFinished(() => toolRegistry.register(before));
+  const placeOf = async (task?: Partial<AgentTask>) => {
+    const { joined, onCall } = await lay(task);
+    const isIt = (one: { name: string }) => one.name === name;
+    if (joined.some(isIt)) return 'at hand';
+    return onCall.some(isIt) ? 'on call' : 'nowhere';
+  };
+  expect(await placeOf()).toBe('nowhere');
+
+  const now = timestamp();
+  getDb()
+    .insert(artifacts)
+    .values({
+      id: 'letter',
+      workspaceId: 'w',
+      name: 'Letter',
+      type: 'document',
+      content: '',
+      fileFormat: 'docx',
+      createdAt: now,
+      lastModified: now,
+    })
+    .run();
+  expect(await placeOf()).toBe('on call');
+  expect(await placeOf({ pageContext: { entityType: 'artifact', entityId: 'letter' } })).toBe('at hand');
 });

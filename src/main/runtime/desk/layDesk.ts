@@ -4,7 +4,7 @@ import { customToolRegistry, toolRegistry } from '#main/tools/index.ts';
 import { toolFacts, type Desk } from '#shared/tools/index.ts';
 import { turnConnections, type TurnConnections } from '../context/offer/turnConnections.ts';
 import { filterRfpTaskTools } from '../guards/rfpTaskScope.ts';
-import { builtInToolsFor } from './builtInToolsFor.ts';
+import { builtInToolsFor, isWordFileOpen } from './builtInToolsFor.ts';
 import { chooseConnectionTools, type OfferedConnectionTool } from './chooseConnectionTools.ts';
 import { desksOf } from './desksOf.ts';
 import { recallTakenUp } from './takenUp.ts';
@@ -51,7 +51,9 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   // What joined a turn later stands last from then on.
   const joined = [
     ...takenUp.flatMap((name) => onCall.find((tool) => tool.name === name) ?? []),
-    ...onCall.filter(({ name }) => isForOpenDocument(name) && !takenUp.includes(name)),
+    ...(isWordFileOpen(task)
+      ? onCall.filter(({ name }) => isForWordFiles(name) && !takenUp.includes(name))
+      : []),
   ];
   const custom = desks.includes('planner')
     ? []
@@ -96,7 +98,7 @@ const isOfDesk = (desks: readonly Desk[], name: string): boolean => {
   return !facts || desks.some((desk) => facts.atHand?.includes(desk));
 };
 
-const isForOpenDocument = (name: string): boolean => toolRegistry.get(name)?.requiresArtifactEditing === true;
+const isForWordFiles = (name: string): boolean => toolRegistry.get(name)?.requiresArtifactEditing === true;
 
 /** What this work is known to need: a plan's tools, and the question that its owner wants asked. */
 function namedByTask({ requiredToolNames = [], compiledSteps = [], requiredReview }: AgentTask): string[] {

@@ -13,8 +13,8 @@ export function roomToolFilter(task: AgentTask): (toolName: string) => boolean {
   const cardBound = Boolean(runInputs.roomTarget);
   const kind = EVERY_ROOM.find((known) => known === roomRequestKind) ?? 'finite_preparation';
   return (name) => {
-    if (name === 'leave_card_unchanged' && !cardBound) return false;
-    if (name === 'finish_card_action' && !runInputs.roomCardAction) return false;
+    const start = toolFacts(name)?.startedFrom;
+    if (start && !(start === 'card' ? cardBound : runInputs.roomCardAction)) return false;
     return roomRunAllowsTool(access, { workspaceId, programId, kind, cardBound }, name, modules);
   };
 }

@@ -5,59 +5,86 @@ import {
   mcpBridge,
 } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
-import { keywordScorer } from '#main/lib/index.ts';
+import { rareWordScores } from '#main/lib/index.ts';
 import { programRooms } from '#main/rooms/directory/index.ts';
 import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 
 /** Of each kind, best first. */
 const MOST_FOUND = 8;
+const MOST_CONNECTION_TOOLS = 500;
+/** Of what a purpose says. Below it, a tool does something else with a file, a text or a date. */
+export const FITS = 0.5;
+const MAY_HELP = 0.25;
+
+interface FoundTool {
+  name: string;
+  description: string;
+  /** It does what the purpose says; the others share a word with it, and may do it in their own words. */
+  fits: boolean;
+}
 
 export interface FoundTools {
   /** Built-in tools that the work may take up. */
-  builtIn: { name: string; description: string }[];
-  ofConnections: { name: string; description: string; connection: string }[];
+  builtIn: FoundTool[];
+  ofConnections: (FoundTool & { connection: string })[];
   /** Services that would help and that the owner has not connected. */
   couldBeConnected: { service: string; does: string }[];
 }
 
 /** Finds by their purpose the tools that are not at hand, and what the owner could connect for it. */
 export function findTools(purpose: string, { workspaceId, task, onCall }: ToolExecutionContext): FoundTools {
-  const scoreOf = keywordScorer(purpose);
-  const fitting = <Item>(items: readonly Item[], textsOf: (item: Item) => string[]): Item[] => {
-    const scored = items
-      .map((item) => ({ item, score: scoreOf(textsOf(item)) }))
-      .toSorted((one, other) => other.score - one.score);
-    // What has half as many words in common as the best one has them by chance: "post" stands in "PostgreSQL".
-    const least = (scored[0]?.score ?? 0) / 2;
-    return scored.filter(({ score }) => score > least).map(({ item }) => item);
-  };
-
   const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
-  const ofConnections = mcpBridge
-    .searchToolsCatalog(purpose, access && [...access.connectionIds], MOST_FOUND)
-    .map(({ name, description, connectionId }) => ({
+  const catalog = mcpBridge.searchToolsCatalog(
+    purpose,
+    access && [...access.connectionIds],
+    MOST_CONNECTION_TOOLS,
+  );
+  const ofConnections = ranked(purpose, catalog, ({ name, description }) => [name, description])
+    .slice(0, MOST_FOUND)
+    .map(({ item: { name, description, connectionId }, score }) => ({
       name,
       description,
       connection: mcpBridge.connectionDisplayName(connectionId) ?? connectionId,
+      fits: score >= FITS,
     }));
   const known = knownIntegrations();
   const services = INTEGRATION_CATALOG.filter(({ id, deprecated }) => !deprecated && !known.has(id));
-  const named = fitting(services, ({ name, description, categories = [] }) => [
+  const named = ranked(purpose, services, ({ name, description, categories = [] }) => [
     name,
     description,
     ...categories,
-  ]).slice(0, 3);
+  ])
+    .filter(({ score }) => score >= MAY_HELP)
+    .map(({ item }) => item)
+    .slice(0, 3);
   // Any website can be worked on in it, whatever words the purpose has.
   const browser = services.filter((one) => one.id === BROWSER_INTEGRATION_ID && !named.includes(one));
   return {
-    builtIn: fitting(onCall, ({ name, description }) => [name, description])
+    builtIn: ranked(purpose, onCall, ({ name, description }) => [name, description])
       .slice(0, MOST_FOUND)
-      .map(({ name, description }) => ({ name, description })),
+      .map(({ item: { name, description }, score }) => ({ name, description, fits: score >= FITS })),
     ofConnections,
     couldBeConnected: [...named, ...(ofConnections.length === 0 ? browser : [])].map(
       ({ name, description }) => ({ service: name, does: description }),
     ),
   };
+}
+
+/** Best first. What has half as much in common as the best one has it by chance. */
+export function ranked<Item>(
+  purpose: string,
+  items: readonly Item[],
+  textsOf: (item: Item) => string[],
+): { item: Item; score: number }[] {
+  const scores = rareWordScores(
+    purpose,
+    items.map((item) => textsOf(item).join(' ')),
+  );
+  const least = Math.max(...scores, 0) / 2;
+  return items
+    .map((item, index) => ({ item, score: scores[index] ?? 0 }))
+    .filter(({ score }) => score > least)
+    .toSorted((one, other) => other.score - one.score);
 }
 
 const knownIntegrations = (): ReadonlySet<string | null | undefined> =>

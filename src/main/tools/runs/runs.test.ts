@@ -152,9 +152,8 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
   const tool = (name: string) => ({ name, description: name }) as CachedTool;
   const tools = [tool('mcp_a_gmail_search')];
   const resolve = vi.spyOn(mcpBridge, 'resolveToolsByName').mockReturnValue({ tools, notFound: ['gone'] });
-  vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue([
-    { name: 'gmail_search', description: 'Searches mail', connectionId: 'a', score: 1 },
-  ]);
+  const found = [{ name: 'gmail_search', description: 'Searches mail', connectionId: 'a', score: 1 }];
+  vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue(found);
   const context = {
     ...toolContext(),
     onCall: [
@@ -170,7 +169,23 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
 
   const taken = vi.spyOn(context, 'takeUp');
   await call(activateTools, { purpose: 'what did the models cost' }, context);
-  expect(taken.mock.lastCall?.[0]).toEqual(['get_costs', 'gmail_search']);
+  expect(taken.mock.lastCall?.[0]).toEqual(['get_costs']);
+
+  // A tool that shares a word with the purpose is named, and costs the next questions nothing.
+  expect(
+    await call(activateTools, { purpose: 'look into the calendar for a free hour' }, context),
+  ).toMatchObject({
+    activated: [],
+    other_tools: ['request_review', 'get_costs'],
+  });
+  expect(taken.mock.lastCall).toEqual([[], []]);
+
+  // The room for it is called otherwise, and is named all the same.
+  expect(await call(activateTools, { purpose: "look after the owner's mail" }, context)).toMatchObject({
+    activated: [],
+    other_tools: expect.arrayContaining(['get_costs']),
+    other_rooms: expect.arrayContaining(['Inbox Triage']),
+  });
 
   resolve.mockReturnValue({ tools: [], notFound: [] });
   vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue([]);
@@ -180,14 +195,16 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
     note: expect.stringContaining('Settings > Connections'),
   });
 
-  // What was at hand before is not news, and must not pass for the answer.
+  // What was at hand before is not news, and passes for the answer only where it does what was asked.
   resolve.mockReturnValue({ tools, notFound: [] });
   taken.mockReturnValue(tools);
   expect(await call(activateTools, { purpose: 'post a message to Slack' }, context)).toMatchObject({
     activated: [],
-    in_your_list_already: ['mcp_a_gmail_search'],
     note: expect.stringContaining('Settings > Connections'),
   });
+  vi.spyOn(mcpBridge, 'searchToolsCatalog').mockReturnValue(found);
+  const answer = await call(activateTools, { purpose: 'search the mail' }, context);
+  expect(answer).toMatchObject({ activated: [], in_your_list_already: ['mcp_a_gmail_search'] });
   expect(await call(activateTools, { names: ['x'] }, context)).toMatchObject({ error: expect.any(String) });
 });
 

@@ -13,7 +13,7 @@ export const searchIntegrationTools = defineTool({
   riskLevel: 'low',
   async run({ query }, context) {
     const { builtIn, ofConnections, couldBeConnected } = findTools(query, context);
-    const tools = [...ofConnections, ...builtIn];
+    const tools = [...ofConnections, ...builtIn].map(({ fits: _fits, ...tool }) => tool);
     return { tools, count: tools.length, ...(couldBeConnected.length > 0 && { couldBeConnected }) };
   },
 });

@@ -1,12 +1,13 @@
 import { createLogger } from '#main/log/index.ts';
 import { checkMonthlyBudget, resolveModelForTask, askModel } from '#main/models/index.ts';
+import { describeToday } from '#shared/describeToday.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 
 const log = createLogger('finalization-critic');
 
 const CRITIC_MAX_SOURCES = 12;
-const CRITIC_SOURCE_CHAR_CAP = 4000;
+export const CRITIC_SOURCE_CHAR_CAP = 4000;
 const MAX_DRAFT_CHARS = 20_000;
 const TIMEOUT_MS = 90_000;
 
@@ -58,6 +59,8 @@ export async function criticCall(
       model,
       systemPrompt: SYSTEM_PROMPT,
       content: [
+        describeToday(new Date()),
+        '',
         '## Source material available to the author',
         renderCriticSources(sources),
         '',

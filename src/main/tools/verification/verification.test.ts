@@ -1,6 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
+import { upsertSetting } from '#main/db/index.ts';
+import { insertMemoryItem, saveOrganizationFact } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { runStaging } from '../records/runStaging.ts';
@@ -115,6 +118,41 @@ test('the critic sees the files and the wish that a price came from, not only th
   const shown = JSON.stringify(models.requests[0]?.body);
   expect(shown).toMatch(/Fourteen signs.*Brass: \$140.*It quotes https:\/\/quoted.org\/x\./);
   expect(shown).not.toContain('Not there');
+});
+
+test('the critic reads once what a mailbox answered, however many links it holds', async () => {
+  const mails = 'From: Hana\nBrass: $140 "net"\nUnsubscribe: https://a.org/x https://a.org/y';
+  for (const url of ['https://a.org/x', 'https://a.org/y'])
+    runWorkbench.writeEvidence({
+      task: { workspaceId: 'w', runId: 'run' },
+      sourceTool: 'mail',
+      url,
+      content: mails,
+    });
+  const filler = `${'-'.repeat(4000)} Copper: $90`;
+  const trace = [result('mcp_mail_search', [{ type: 'text', text: mails }]), result('mcp_mail_read', filler)];
+  models.reply('{"unsupported": []}');
+  await check('Brass costs $140', { attempt: 1, trace });
+  const shown = JSON.stringify(models.requests[0]?.body);
+  expect(shown.match(/Brass: \$140/g)).toHaveLength(1);
+  expect(shown).toContain('Copper: $90');
+
+  // Later answers may leave no room for this one.
+  const later = Array.from({ length: 5 }, (_, index) => result('read_text_file', `File ${index}`));
+  models.reply('{"unsupported": []}');
+  await check('Brass costs $140', { attempt: 1, trace: [...trace, ...later] });
+  expect(JSON.stringify(models.requests[1]?.body).match(/Brass: \$140/g)).toHaveLength(1);
+});
+
+test('the critic knows what every author is told of the owner', async () => {
+  upsertSetting(DEFAULT_WORKSPACE_ID, 'user_name', 'Rob Hale');
+  saveOrganizationFact('w', 'VAT number', 'GB 123');
+  insertMemoryItem({ workspaceId: 'w', type: 'long_term', source: 'agent', content: 'An hour costs 68.' });
+  models.reply('{"unsupported": []}');
+  await check('Rob Hale, GB 123: 4 hours cost 272', { attempt: 1 });
+  expect(JSON.stringify(models.requests[0]?.body)).toMatch(
+    /Rob Hale.*GB 123.*An hour costs 68.*Draft artifact/,
+  );
 });
 
 const table = (...rows: string[]) => rows.join('\n');

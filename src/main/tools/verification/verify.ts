@@ -1,10 +1,12 @@
+import { ownersName } from '#main/connections/index.ts';
+import { factsAbout, memoryText, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isMadeUpRecord } from '../evidence/isMadeUpRecord.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
 import { runStaging } from '../records/runStaging.ts';
-import { criticCall } from './criticCall.ts';
+import { CRITIC_SOURCE_CHAR_CAP, criticCall } from './criticCall.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
 import { extractUrls, otherSources, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
 import { countJsonArrayItems, countMarkdownTableRows, validateFormat } from './validateFormat.ts';
@@ -18,6 +20,7 @@ const DATE =
 const MAX_EXCERPT_CHARS = 200;
 /** The critic reads a dozen sources, and some of them must be the pages. */
 const MAX_OTHER_SOURCES = 5;
+const MAX_REMEMBERED = 8;
 
 export interface VerificationRequest {
   workspaceId: string;
@@ -120,12 +123,41 @@ function adviseOnRows(
   }
 }
 
+/** The same for a text and for the JSON that holds it. */
+const bareText = (text: string): string => text.replaceAll(/\\[bfnrt"\\]|[^\p{L}\p{N}]/gu, '');
+
+/** What every author is told of the owner before he says a word. */
+const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest): string =>
+  [
+    ownersName() && `The owner: ${ownersName()}`,
+    renderOrganizationFactsBlock(workspaceId),
+    ...factsAbout(workspaceId, content, MAX_REMEMBERED, isPrivate).map(memoryText),
+  ]
+    .filter(Boolean)
+    .join('\n');
+
 async function askCritic(request: VerificationRequest, evidence: Evidence): Promise<VerificationWarning[]> {
   const { wish, trace } = request;
+  const known = knownOfOwner(request);
+  const others = otherSources(trace).slice(0, MAX_OTHER_SOURCES);
+  const rest = others.map(({ title, content }) => ({
+    title,
+    content: content.slice(CRITIC_SOURCE_CHAR_CAP),
+  }));
+  // What a connection answers is filed as evidence as well, once for each of its links.
+  const told = others.map(({ content }) => bareText(content));
+  const pages = evidence.filter(({ content }) => {
+    const text = bareText(content);
+    if (told.some((other) => other.includes(text))) return false;
+    told.push(text);
+    return true;
+  });
   const sources = [
     ...(wish ? [{ title: "The owner's own words", content: wish }] : []),
-    ...otherSources(trace).slice(0, MAX_OTHER_SOURCES),
-    ...evidence,
+    ...(known ? [{ title: 'Known of the owner and the business', content: known }] : []),
+    ...others,
+    ...pages,
+    ...rest.filter(({ content }) => content),
   ];
   try {
     const { unsupported } = await criticCall(

@@ -1,5 +1,5 @@
-import { and, eq, isNotNull, notExists } from 'drizzle-orm';
-import { chatMessages, getDb, memoryItems } from '#main/db/index.ts';
+import { and, eq, isNotNull, notExists, sql } from 'drizzle-orm';
+import { chatMessages, getDb, memoryItems, timestamp } from '#main/db/index.ts';
 import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { hasWorkReadOutside, markOutsideText, normalizeMemoryContent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -50,9 +50,13 @@ export async function summarizeActionCompletion(
 ): Promise<void> {
   if (!summary) return;
   const known = title || 'Action Session';
+  const now = timestamp();
+  const { createdAt } = memoryItems;
   const stored = getDb()
     .update(memoryItems)
     .set({
+      // Whoever reads it goes by its day: a later memory may say otherwise.
+      createdAt: sql`iif(substr(${createdAt}, 1, 10) = ${now.slice(0, 10)}, ${createdAt}, ${now})`,
       title: known,
       content: normalizeMemoryContent(summary).json,
       contentFormat: MEMORY_FORMAT_BLOCKNOTE,

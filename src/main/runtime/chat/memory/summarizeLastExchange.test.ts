@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { eq } from 'drizzle-orm';
-import { chatSessions, getDb, knowledgeClaims, memoryItems } from '#main/db/index.ts';
+import { chatSessions, getDb, knowledgeClaims, memoryItems, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -57,9 +57,17 @@ test('one question brings what the owner may ask next, what he told and what was
 
   const summary = 'The owner had Hana told the price. Her answer is open.';
   await exchange('Tell Hana the price', ['Done.'], [learning({ title: 'Price for Hana', summary })]);
+  getDb().update(memoryItems).set({ createdAt: '2020-05-04T09:00:00.000Z' }).run();
   const next = await exchange('Tell Luis as well', ['Done.'], [learning({ summary: 'Both were told.' })]);
   expect(next).toContain(`Summary so far: ${summary}`);
   expect(memories()).toEqual([facts[0], facts[2], 'Both were told.']);
+  const days = getDb()
+    .select()
+    .from(memoryItems)
+    .all()
+    .map(({ createdAt }) => createdAt.slice(0, 10));
+  // The summary is of the day of what it tells last.
+  expect(days).toEqual(['2020-05-04', '2020-05-04', timestamp().slice(0, 10)]);
 });
 
 test('a chat takes the name that was found for it, but never loses one that it was given', async () => {

@@ -9,8 +9,10 @@ interface Remembered extends Pick<LoadedContextItem, 'id' | 'reason' | 'score'> 
   kind?: 'agent_memory';
   title: string;
   content: string;
-  /** In front of the content, in place of the title. */
+  /** When it was so: a later memory may say otherwise. */
   date?: string;
+  /** A title may be older than a text that was corrected. */
+  isUntitled?: true;
 }
 
 const TITLE_CHARS = 40;
@@ -32,6 +34,8 @@ const asRemembered = ({ id, title, content, why, score }: TurnMemory): Remembere
   };
 };
 
+const dayOf = ({ createdAt }: TurnMemory): string => createdAt.slice(0, 10);
+
 /** What the agent's owner has given it to remember. */
 export const pinnedMemoryLayer = (draft: PromptDraft): string =>
   list(draft, '# What you remember', [
@@ -51,8 +55,8 @@ export const toldFactsLayer = (draft: PromptDraft): string =>
     '# What the owner has told, newest first',
     draft.material.facts.map((fact) => ({
       ...asRemembered(fact),
-      // A title may be older than a text that was corrected.
-      date: fact.createdAt.slice(0, 10),
+      date: dayOf(fact),
+      isUntitled: true,
       content: excerpt(storedText(fact.content), FACT_CHARS),
     })),
   );
@@ -73,7 +77,7 @@ export const foundMemoryLayer = (draft: PromptDraft): string =>
       .filter(
         (memory) => memory.why === 'relevant' && (draft.request.loading === 'full' || !isLongMemory(memory)),
       )
-      .map(asRemembered),
+      .map((memory) => ({ ...asRemembered(memory), date: dayOf(memory) })),
     ...draft.material.graph
       .filter(({ paperIds }) => !standsInPrompt(draft, paperIds))
       .map(({ id, title, content, score }) => ({
@@ -91,11 +95,12 @@ function list(
   heading: string,
   entries: readonly Remembered[],
 ): string {
-  const lines = entries.map(({ title, content, date, kind = 'memory', ...item }) => {
+  const lines = entries.map(({ title, content, date, isUntitled, kind = 'memory', ...item }) => {
     items.push({ kind, ...item, name: title, activation: item.reason === 'semantic' ? 'smart' : 'always' });
     // The title of a claim is made from its statement.
-    const isRepeated = content.startsWith(title) || item.id?.startsWith('claim:');
-    return `- ${date ? `${date}: ` : isRepeated ? '' : `${title}: `}${excerpt(content, content.length)}`;
+    const isRepeated = isUntitled || content.startsWith(title) || item.id?.startsWith('claim:');
+    const lead = [date, !isRepeated && title].filter(Boolean).join(', ');
+    return `- ${lead && `${lead}: `}${excerpt(content, content.length)}`;
   });
   const untold = lines.filter(isNew);
   return untold.length > 0 ? budget.fit([heading, ...untold].join('\n'), LAYER_CAPS.memory) : '';
