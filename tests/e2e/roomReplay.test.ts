@@ -84,7 +84,7 @@ test('a standing job checks a shop’s prices, and its next run repeats that wit
   await see('Let this room do this from now on');
   await page.reload();
   await see('Browser navigate');
-  await page.locator('::-p-text(Let this room do this from now on)').click();
+  await page.locator('label::-p-text(Let this room do this from now on)').click();
   expect(await page.$eval('[role=log]', ({ textContent }) => textContent)).not.toContain('failed');
   await page.locator('[data-waiting-card] button:enabled::-p-text(Open)').click();
   await see('Toner costs $48.');

@@ -1,4 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { getWorkspaceDir } from '#main/config/index.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import type { OfflineScript } from './offlineScript.ts';
 import { field } from './web.ts';
 
@@ -25,10 +28,11 @@ export const dataset: OfflineScript = {
     const last = results.at(-1);
     if (last === undefined) return [importOrders];
 
-    // The refusal says where the owner is to put the file. The stand-in does that for them.
-    const folder = /Ask the owner to put it into (.+?) and name it/.exec(last)?.[1];
-    if (folder && results.length === 1) {
-      writeFileSync(`${folder}/${FILE_NAME}`, ordersCsv());
+    // The owner has no such file. The stand-in gives it to the project for them.
+    if (last.includes('There is no file') && results.length === 1) {
+      const folder = join(getWorkspaceDir(DEFAULT_WORKSPACE_ID), 'files');
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, FILE_NAME), ordersCsv());
       return [importOrders];
     }
     const [error] = field(last, 'error');
