@@ -5,6 +5,7 @@ import {
   type SlideElement,
   type SlideParagraph,
   type SlideRect,
+  type SlideRun,
 } from '#shared/slides/index.ts';
 import type { OfficePackage } from '../office/officePackage.ts';
 import type { Relationships } from '../office/relationships.ts';
@@ -187,13 +188,15 @@ function paragraphsIn(body: XmlNode | undefined, look: TextLook): SlideParagraph
 
 function parseParagraph(node: XmlNode, look: TextLook): SlideParagraph {
   const properties = descend(node, 'a:pPr');
-  const runs = childrenOf(node).flatMap((piece) => {
-    const isBreak = nameOf(piece) === 'a:br';
-    if (!isBreak && !['a:r', 'a:fld'].includes(nameOf(piece))) return [];
-    const text = isBreak ? '\n' : getInnerText(descend(piece, 'a:t'));
-    return text === '' ? [] : [{ text, ...runLook(descend(piece, 'a:rPr'), properties, look) }];
-  });
+  const runs = childrenOf(node).flatMap((piece) => parseRun(piece, properties, look));
   return { runs: runs.some(({ text }) => text !== '\n') ? runs : [], ...paragraphLook(properties, look) };
+}
+
+function parseRun(piece: XmlNode, paragraph: XmlNode | undefined, look: TextLook): SlideRun[] {
+  const isBreak = nameOf(piece) === 'a:br';
+  if (!isBreak && !['a:r', 'a:fld'].includes(nameOf(piece))) return [];
+  const text = isBreak ? '\n' : getInnerText(descend(piece, 'a:t'));
+  return text === '' ? [] : [{ text, ...runLook(descend(piece, 'a:rPr'), paragraph, look) }];
 }
 
 /** The slide editor has no tables: each row becomes a line. Another program's piece is there as its picture. */

@@ -3,6 +3,23 @@ import { HALF_INCH } from './typography.ts';
 
 export const MAX_LIST_LEVEL = 8;
 
+/** How one list is numbered, on all its levels. */
+const orderedListNumberingConfig = (
+  reference: string,
+  start: number,
+): INumberingOptions['config'][number] => ({
+  reference,
+  levels: Array.from({ length: MAX_LIST_LEVEL + 1 }, (_, level) => ({
+    level,
+    start,
+    format: 'decimal',
+    text: `%${level + 1}.`,
+    alignment: 'left',
+    suffix: 'space',
+    style: { paragraph: { indent: { left: HALF_INCH * (level + 1), hanging: HALF_INCH / 2 } } },
+  })),
+});
+
 /** The numbered lists of one document. Each has a definition of its own: Word counts on through lists that share one. */
 export class NumberedLists {
   readonly #starts: number[] = [];
@@ -20,18 +37,7 @@ export class NumberedLists {
   /** For the document, once all its lists are known. */
   definitions(): INumberingOptions {
     return {
-      config: this.#starts.map((start, index) => ({
-        reference: `list-${index + 1}`,
-        levels: Array.from({ length: MAX_LIST_LEVEL + 1 }, (_, level) => ({
-          level,
-          start,
-          format: 'decimal',
-          text: `%${level + 1}.`,
-          alignment: 'left',
-          suffix: 'space',
-          style: { paragraph: { indent: { left: HALF_INCH * (level + 1), hanging: HALF_INCH / 2 } } },
-        })),
-      })),
+      config: this.#starts.map((start, index) => orderedListNumberingConfig(`list-${index + 1}`, start)),
     };
   }
 }
