@@ -37,6 +37,8 @@ export async function run(): Promise<Figure[]> {
       bare.push(await tavrin.startBare());
       const started = await tavrin.start('main h1');
       total.push(started.took);
+      // The heading stands before what it is about has loaded.
+      await started.page.waitForSelector('[data-home-stack-card]');
       size = await scriptSize(started.page);
       await started.end();
     }

@@ -10,7 +10,7 @@ import {
   type HomeFeedItem,
   type HomeSelection,
 } from '#shared/home/index.ts';
-import { hasBody, loadCardBodies } from '../decisions/cardBodies.ts';
+import { bodiesOf, loadBodies } from '../decisions/cardBodies.ts';
 import { useDecisionStack } from '../decisions/useDecisionStack.ts';
 import { rowOf, type StreamRow } from '../feed/streamEntries.ts';
 
@@ -71,12 +71,13 @@ export function useHomeSurface(workspaceId: string) {
   const { items: feedItems } = feed;
   const hasDecisions = Boolean(data?.cards.length);
   const view = usePart('decision card', loadDecisionCard, hasDecisions);
-  const hasBodies = Boolean(data?.cards.some(hasBody));
-  const bodies = usePart('card bodies', loadCardBodies, hasBodies);
+  const needed = bodiesOf(data?.cards ?? []);
+  const bodies = usePart(`card bodies ${needed.join()}`, () => loadBodies(needed), needed.length > 0);
   const stream = usePart('feed stream', loadFeedStream);
-  const isDrawing = (hasDecisions && view.isPending) || (hasBodies && bodies.isPending);
+  const isDrawing = (hasDecisions && view.isPending) || (needed.length > 0 && bodies.isPending);
   // What can't be drawn yet has not come yet.
-  const cards = view.data && !isDrawing ? data?.cards : undefined;
+  const [cards, setCards] = useState<NonNullable<typeof data>['cards']>();
+  if (!isDrawing && cards !== data?.cards) setCards(data?.cards);
   const isLoading = stack.isLoading || feed.isLoading || isNaming || stream.isPending || isDrawing;
   // The first decision may come while the owner is at the list, which must not go for it.
   const [isReady, setReady] = useState(false);
