@@ -64,9 +64,16 @@ export { claimsFromCapturedMemories } from './memory/compatAdapter.ts';
 export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memory/forgetting.ts';
 export { memoryDistiller } from './memory/memoryDistiller.ts';
 export { insertMemoryItem, listMemoryItems, memoryText, type MemoryItem } from './memory/memoryItems.ts';
-export { lastingFacts } from './memory/lastingFacts.ts';
-export { asksToRemember, factsAbout, isOwnersStatement, shareSaidIn } from './memory/lastingFacts.ts';
-export { createExchangeMemory, retireFact, type ToldFact } from './memory/toldFacts.ts';
+export {
+  asksToRemember,
+  datedFact,
+  factsAbout,
+  factsFor,
+  isOwnersStatement,
+  shareSaidIn,
+} from './memory/lastingFacts.ts';
+export { createExchangeMemory, type Told, type ToldFact } from './memory/toldFacts.ts';
+export { describeOwner, ownersIdentity } from './memory/ownersIdentity.ts';
 export { getMemoryOverview, getMemoryProfile } from './memory/memoryProfile.ts';
 export {
   createMemory,
@@ -137,7 +144,7 @@ export {
 } from './retrieval/laterPapers.ts';
 export { tellClaims } from './retrieval/tellClaims.ts';
 export { type RelevantKnowledge, retrieveKnowledge } from './retrieval/retrieveKnowledge.ts';
-export { isMemoryOn } from './retrieval/switchedOn.ts';
+export { isMemoryOn, isMemoryTrue } from './retrieval/switchedOn.ts';
 export { retrieveRelevantContext } from './retrieval/retrieveRelevantContext.ts';
 export {
   retrieveWritingContext,

@@ -1,9 +1,20 @@
 import { z } from 'zod';
+import { localDate } from '../localDate.ts';
 
 export const memoryTypeEnum = z.enum(['episodic', 'long_term', 'preference', 'pattern']);
 export type MemoryType = z.infer<typeof memoryTypeEnum>;
 
 const confidence = z.number().min(0).max(1);
+
+/**
+ * The last day on which something holds, as a model gives it. One that has passed was misread or mistaken, and would
+ * have the owner's word forgotten at once.
+ */
+export const LastDaySchema = z.iso
+  .date()
+  .refine((day) => day >= localDate(new Date()))
+  .optional()
+  .catch(undefined);
 
 export const MemoryCreateSchema = z.object({
   workspaceId: z.string().min(1),

@@ -18,7 +18,11 @@ export function openDatabaseConnection(
   const sqlite = readWritesToTheirEnd(new Database(source, options));
   try {
     // The mode is kept in the file, which a read-only connection cannot change.
-    if (!options.readonly) sqlite.pragma('journal_mode = WAL');
+    if (!options.readonly) {
+      sqlite.pragma('journal_mode = WAL');
+      // Else its log stays as large as the largest change until Tavrin ends, which may be weeks.
+      sqlite.pragma('journal_size_limit = 67108864');
+    }
     sqlite.pragma('foreign_keys = ON');
     sqlite.pragma('busy_timeout = 5000');
     sqlite.function('blocknote_to_text', { deterministic: true }, blocknoteToText);

@@ -114,6 +114,8 @@ export const memoryItems = sqliteTable(
     distilledInto: jsonList('distilled_into'),
     /** It comes from work on the private route, and no other model may read it. */
     private: flag('private').notNull().default(false),
+    /** The last day on which it is true, as "YYYY-MM-DD". Without one it holds until the owner says otherwise. */
+    holdsUntil: text('holds_until'),
   },
   (table) => [
     index('idx_memory_workspace').on(table.workspaceId),

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { getSetting, getSqlite, upsertSetting } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import { spendTheBudget } from '../spentBudget.fixture.ts';
@@ -9,6 +10,7 @@ import { changeMemoryItem, insertMemoryItem, listMemoryItems, memoryText } from 
 import { generateMemoryProfile, getMemoryOverview, writeMemoryProfile } from './memoryProfile.ts';
 import { runMemory } from './runMemory.ts';
 import { appendEntries, appendEntriesWithDedupe, getOrCreateTopicDoc } from './topicDocuments.ts';
+import { upsertUserProfile } from './userProfile.ts';
 
 useTestDatabase();
 const { models } = useModelStandIns();
@@ -108,6 +110,20 @@ describe('distillation', () => {
     knowledgeCore.markProjectionStale(people().id);
     await generateMemoryProfile('w');
     expect([models.requests, getMemoryOverview('w').profile]).toEqual([[], 'As before']);
+  });
+
+  it('writes a portrait from who the owner is and what lasts of what he has told', async () => {
+    upsertSetting(DEFAULT_WORKSPACE_ID, 'user_name', 'Ada Lindqvist');
+    upsertUserProfile({ workspaceId: 'w', company: 'Signworks' });
+    const told = { workspaceId: 'w', type: 'preference', source: 'conversation:c' } as const;
+    insertMemoryItem({ ...told, content: 'Mara keeps the books.' });
+    insertMemoryItem({ ...told, content: 'Mara is away.', holdsUntil: '2199-01-01' });
+    models.reply('Ada Lindqvist runs Signworks.');
+    await generateMemoryProfile('w');
+    const [asked] = models.requests;
+    for (const known of ['Ada Lindqvist', 'Signworks', 'Mara keeps the books.'])
+      expect(asked?.prompt).toContain(known);
+    expect(asked?.prompt).not.toContain('away');
   });
 });
 

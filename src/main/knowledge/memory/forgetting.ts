@@ -137,7 +137,7 @@ export function forgetMemoryItem(item: MemoryItem): void {
 }
 
 /** What the agent saved while it wrote the reply, which had no stored message yet to name. */
-function savedDuring(replyId: string, sessionId: string): MemoryItem[] {
+export function savedDuring(replyId: string, sessionId: string): MemoryItem[] {
   const row = sql`(SELECT rowid FROM ${chatMessages} WHERE id = ${replyId})`;
   const timeOfAsk = (side: 'before' | 'after') =>
     getDb()

@@ -1,6 +1,7 @@
-import { and, desc, eq, inArray, ne } from 'drizzle-orm';
+import { and, desc, eq, inArray, ne, sql } from 'drizzle-orm';
 import { getDb, memoryItems } from '#main/db/index.ts';
-import { distinctWords, searchTerms } from '#main/lib/index.ts';
+import { distinctWords, outsideTextsAmong, searchTerms } from '#main/lib/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { stemOf } from '../retrieval/queryTerms.ts';
 import { isMemoryOn } from '../retrieval/switchedOn.ts';
 import { sentencesOf } from './forgetInGraph.ts';
@@ -21,7 +22,7 @@ export const lastingFacts = (workspaceId: string, isPrivate?: boolean): MemoryIt
         isMemoryOn(isPrivate),
       ),
     )
-    .orderBy(desc(memoryItems.createdAt))
+    .orderBy(desc(memoryItems.createdAt), sql`rowid DESC`)
     .limit(NEWEST)
     .all();
 
@@ -32,12 +33,27 @@ const tellingStems = (text: string): Set<string> =>
       .map(stemOf),
   );
 
+const MOST_KEPT = 2000;
+const stemsByContent = new Map<string, ReadonlySet<string>>();
+
+/** Kept, since every turn compares all facts with its matter. */
+function stemsOf(fact: MemoryItem): ReadonlySet<string> {
+  const stems = stemsByContent.get(fact.content) ?? tellingStems(memoryText(fact));
+  if (stemsByContent.size >= MOST_KEPT) stemsByContent.clear();
+  stemsByContent.set(fact.content, stems);
+  return stems;
+}
+
 const shareIn = (said: ReadonlySet<string>, stems: ReadonlySet<string>): number =>
   stems.size === 0 ? 0 : stems.intersection(said).size / stems.size;
 
 /** The share of a statement's words that stand in a text, in whatever form. */
 export const shareSaidIn = (text: string, statement: string): number =>
   shareIn(tellingStems(text), tellingStems(statement));
+
+/** The same for a statement said anew, and for its opposite: "no" and "not" tell of no matter. */
+export const matterOf = (statement: string | MemoryItem): string =>
+  [...(typeof statement === 'string' ? tellingStems(statement) : stemsOf(statement))].toSorted().join(' ');
 
 const REMEMBER = /^\W*(?:please\s+)?remember(?:\s+that)?\b/i;
 
@@ -62,21 +78,59 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 export const isOwnersStatement = (said: string, statement: string): boolean =>
   asksToRemember(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
 
-/** The lasting facts that a text touches, the closest first. */
-export function factsAbout(
-  workspaceId: string,
-  text: string,
-  limit: number,
-  isPrivate?: boolean,
-): MemoryItem[] {
+/** Those that a text touches, the closest first. */
+function closestTo(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
   const said = tellingStems(text);
-  return lastingFacts(workspaceId, isPrivate)
-    .map((item) => ({ item, share: shareIn(said, tellingStems(memoryText(item))) }))
+  return facts
+    .map((item) => ({ item, share: shareIn(said, stemsOf(item)) }))
     .filter(({ share }) => share > 0)
     .toSorted((a, b) => b.share - a.share)
-    .slice(0, limit)
     .map(({ item }) => item);
 }
+
+/** Without what a stranger may have written. */
+function trustedFacts(workspaceId: string, isPrivate?: boolean): MemoryItem[] {
+  const facts = lastingFacts(workspaceId, isPrivate);
+  const doubtful = outsideTextsAmong(facts.map(({ id }) => id));
+  return facts.filter(({ id }) => !doubtful.has(id));
+}
+
+/** What the owner has told of a matter, the closest first. */
+export const factsAbout = (
+  workspaceId: string,
+  matter: string,
+  limit: number,
+  isPrivate?: boolean,
+): MemoryItem[] => closestTo(matter, trustedFacts(workspaceId, isPrivate)).slice(0, limit);
+
+interface FactsWanted {
+  /** What the work is about, in any words. */
+  matter: string;
+  most: number;
+  isPrivate?: boolean | undefined;
+  mayUse?: (fact: MemoryItem) => boolean;
+}
+
+/**
+ * What a piece of work is told of what the owner has said, the newest first. Half the room is for what touches its
+ * matter, however old; the rest is for the newest, since a closing day shares no word with the order that it delays.
+ */
+export function factsFor(
+  workspaceId: string,
+  { matter, most, isPrivate, mayUse = () => true }: FactsWanted,
+): MemoryItem[] {
+  const facts = trustedFacts(workspaceId, isPrivate).filter(mayUse);
+  if (facts.length <= most) return facts;
+  const byWorth = new Set([...closestTo(matter, facts).slice(0, most / 2), ...facts]);
+  const chosen = new Set([...byWorth].slice(0, most));
+  return facts.filter((fact) => chosen.has(fact));
+}
+
+const FACT_CHARS = 300;
+
+/** With the day on which it was told: of two that differ the later one holds. */
+export const datedFact = (fact: MemoryItem): string =>
+  `${fact.createdAt.slice(0, 10)}: ${oneLine(memoryText(fact)).slice(0, FACT_CHARS).toWellFormed()}`;
 
 /** So much of its words must a sentence hold to tell a fact. */
 const SAME_FACT = 0.7;
@@ -85,7 +139,7 @@ const SAME_FACT = 0.7;
 export function factsToldIn(workspaceId: string, text: string, isPrivate?: boolean): MemoryItem[] {
   const sentences = sentencesOf(text).map(tellingStems);
   return lastingFacts(workspaceId, isPrivate).filter((item) => {
-    const stems = tellingStems(memoryText(item));
+    const stems = stemsOf(item);
     return sentences.some((said) => shareIn(said, stems) >= SAME_FACT);
   });
 }

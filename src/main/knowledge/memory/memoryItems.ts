@@ -24,8 +24,13 @@ export interface NotePrivacy {
   private?: boolean | undefined;
 }
 
+interface NewMemory extends MemoryCreate, NotePrivacy {
+  /** The last day on which it is true, if it has one. */
+  holdsUntil?: string | undefined;
+}
+
 /** Stores the item and nothing else: the graph and the distiller do not hear of it. */
-export function insertMemoryItem({ content, tags = [], ...fields }: MemoryCreate & NotePrivacy): MemoryItem {
+export function insertMemoryItem({ content, tags = [], ...fields }: NewMemory): MemoryItem {
   return getDb()
     .insert(memoryItems)
     .values({

@@ -14,6 +14,7 @@ import { oneLine } from '#shared/oneLine.ts';
 import { lastingFacts } from './lastingFacts.ts';
 import { memoryText } from './memoryItems.ts';
 import { askMemoryModel } from './memoryModel.ts';
+import { describeOwner } from './ownersIdentity.ts';
 import { countEntries, listTopicDocs } from './topicDocuments.ts';
 
 const log = createLogger('memory-profile');
@@ -64,7 +65,9 @@ const freshTopicDocs = (workspaceId: string) => listTopicDocs(workspaceId).filte
 /** What a portrait is written from. */
 export function whatIsKnown(workspaceId: string): string[] {
   const said = ownWords(workspaceId);
+  // A portrait is read long after what ends soon is over.
   const facts = lastingFacts(workspaceId)
+    .filter(({ holdsUntil }) => holdsUntil === null)
     .slice(0, MAX_FACTS)
     .map((item) => `- ${oneLine(memoryText(item)).slice(0, FACT_CHARS)}`);
   const topics = [
@@ -85,7 +88,13 @@ export async function generateMemoryProfile(workspaceId: string): Promise<string
   newestRebuild.set(workspaceId, rebuild);
   const sections = whatIsKnown(workspaceId);
   if (sections.length === 0) return null;
-  const message = ['Here is what is known about the user to synthesize:', ...sections].join('\n\n');
+  const message = [
+    'Here is what is known about the user to synthesize:',
+    describeOwner(workspaceId),
+    ...sections,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
   const profile = await askMemoryModel(workspaceId, SYSTEM_PROMPT, message, MAX_ANSWER_TOKENS).catch(
     (err: unknown) => log.warn({ err, workspaceId }, 'Profile synthesis LLM call failed'),
   );

@@ -87,7 +87,9 @@ export function updateMemory({ content, ...input }: MemoryUpdate): MemoryItem {
     );
   }
   const { title = before.title, enabled = before.enabled } = input;
-  const changes = { title, enabled, ...(content !== undefined && storedMemoryContent(content)) };
+  // New words may name another end, so they hold until the owner changes them.
+  const rewritten = content !== undefined && { ...storedMemoryContent(content), holdsUntil: null };
+  const changes = { title, enabled, ...rewritten };
   const after = { ...before, ...changes };
   const isSame =
     enabled === before.enabled && title === before.title && memoryText(after) === memoryText(before);

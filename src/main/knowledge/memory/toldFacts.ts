@@ -3,9 +3,15 @@ import { extractUserVoice } from '../extraction/claimExtractor.ts';
 import { EXTRACTED_TYPES, isProperNounName } from '../extraction/parseResult.ts';
 import { knowledgeCore } from '../graph/knowledgeCore.ts';
 import { mappingsOf, writeCompat } from './compatAdapter.ts';
-import { dropMemoryItem } from './forgetting.ts';
-import { factsToldIn } from './lastingFacts.ts';
-import { insertMemoryItem, type MemoryItem, type NotePrivacy } from './memoryItems.ts';
+import { dropMemoryItem, savedDuring } from './forgetting.ts';
+import { factsToldIn, lastingFacts, matterOf, shareSaidIn } from './lastingFacts.ts';
+import {
+  findMemoryItem,
+  insertMemoryItem,
+  memoryText,
+  type MemoryItem,
+  type NotePrivacy,
+} from './memoryItems.ts';
 import { updateMemory } from './ownerMemories.ts';
 
 const CONFIDENCE = 0.8;
@@ -15,6 +21,14 @@ export interface ToldFact {
   /** The proper name of whom or what it is about, and what that is. */
   about?: string | undefined;
   kind?: string | undefined;
+  /** The last day on which it holds. */
+  until?: string | undefined;
+}
+
+/** What the owner's words add to what is known, and what they make untrue of it. */
+export interface Told {
+  facts: ToldFact[];
+  outdated: MemoryItem[];
 }
 
 interface Exchange extends NotePrivacy {
@@ -26,10 +40,22 @@ interface Exchange extends NotePrivacy {
   text: string;
 }
 
-/** Keeps what the owner has told in a chat, each fact as a memory of its own. */
-export function createExchangeMemory(exchange: Exchange, facts: readonly ToldFact[]): MemoryItem[] {
+/** Keeps what the owner has told in a chat, each fact as a memory of its own, in place of what it makes untrue. */
+export function createExchangeMemory(exchange: Exchange, { facts: told, outdated }: Told): MemoryItem[] {
   const { workspaceId, sessionId, messageId: sourceMessageId, private: isPrivate } = exchange;
   const sourceId = fileExchange(exchange);
+  const saved = savedDuring(sourceMessageId, sessionId);
+  const held =
+    told.length + saved.length > 0
+      ? lastingFacts(workspaceId, isPrivate).filter(isNoneOf([...outdated, ...saved]))
+      : [];
+  const facts = told.filter(
+    ({ statement }) =>
+      !held.some((item) => memoryText(item) === statement) &&
+      // The agent may have kept it already, together with another.
+      !saved.some((item) => shareSaidIn(memoryText(item), statement) === 1),
+  );
+  const newer = [...facts, ...saved.map((item) => ({ statement: memoryText(item), until: item.holdsUntil }))];
   const items = facts.map((fact) => {
     const item = insertMemoryItem({
       workspaceId,
@@ -40,18 +66,38 @@ export function createExchangeMemory(exchange: Exchange, facts: readonly ToldFac
       sessionId,
       confidence: CONFIDENCE,
       private: isPrivate,
+      holdsUntil: fact.until,
     });
-    const claimId = sourceId && fileFact(item, fact, sourceId);
+    // The graph keeps what lasts.
+    const claimId = sourceId && !fact.until && fileFact(item, fact, sourceId);
     // The exchange that it rests on may hold a stranger's words all the same.
     if (claimId) unmarkOutsideText(claimId);
     return item;
   });
-  if (sourceId && items.length > 0) {
-    const entityCount = facts.filter(({ about }) => about).length;
-    const counts = { entityCount, claimCount: items.length };
+  // Last, so that nothing is lost where Tavrin ends in between.
+  for (const item of [...outdated, ...overtakenBy(newer, held)]) retireFact(item);
+  const lasting = facts.filter(({ until }) => !until);
+  if (sourceId && lasting.length > 0) {
+    const entityCount = lasting.filter(({ about }) => about).length;
+    const counts = { entityCount, claimCount: lasting.length };
     eventBus.emit({ type: 'knowledge.extracted', workspaceId, sourceKind: 'extraction', ...counts });
   }
   return items;
+}
+
+const isNoneOf = (items: readonly MemoryItem[]) => (item: MemoryItem) =>
+  !items.some(({ id }) => id === item.id);
+
+/** What was said before of the very same matter. What soon ends takes nothing lasting along. */
+function overtakenBy(
+  newer: readonly { statement: string; until?: string | null | undefined }[],
+  held: readonly MemoryItem[],
+): MemoryItem[] {
+  const untilOf = new Map(newer.map(({ statement, until }) => [matterOf(statement), until]));
+  return held.filter((item) => {
+    const matter = matterOf(item);
+    return matter && untilOf.has(matter) && (!untilOf.get(matter) || item.holdsUntil !== null);
+  });
 }
 
 /**
@@ -89,7 +135,10 @@ function fileFact(item: MemoryItem, { statement, about = '', kind }: ToldFact, s
 }
 
 /** For a fact that no longer holds. What the owner wrote himself is only switched off: a model may err. */
-export function retireFact(item: MemoryItem): void {
+function retireFact({ workspaceId, id }: MemoryItem): void {
+  // The owner may have deleted it meanwhile.
+  const item = findMemoryItem(workspaceId, id);
+  if (!item) return;
   if (/^(?:agent$|conversation:)/.test(item.source)) dropMemoryItem(item);
-  else updateMemory({ workspaceId: item.workspaceId, id: item.id, enabled: false });
+  else updateMemory({ workspaceId, id, enabled: false });
 }

@@ -276,7 +276,7 @@ it('gives a writer the standing rules beside the facts that fit', async () => {
   });
   expect(context).toMatchObject({
     guidelines: [{ id: 'voice', content: expect.stringContaining('First names.') }],
-    memories: [{ id: 'liking', content: 'No exclamation marks.' }],
+    memories: [{ id: 'liking', content: expect.stringMatching(/^\d{4}-\d\d-\d\d: No exclamation marks\.$/) }],
     contextFiles: [{ id: 'warranty', filename: 'Warranty' }],
   });
   expect(context.knowledge).toContainEqual({ statement: 'Norvik Plastics is our supplier of acrylic.' });

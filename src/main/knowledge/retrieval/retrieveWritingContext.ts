@@ -1,19 +1,20 @@
-import { and, desc, eq } from 'drizzle-orm';
-import { getDb, knowledgeDocs, memoryItems } from '#main/db/index.ts';
+import { and, eq } from 'drizzle-orm';
+import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
+import { datedFact, factsFor } from '../memory/lastingFacts.ts';
 import { isProfileInvitation } from '../memory/userProfile.ts';
 import { papersAfterFound } from './laterPapers.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms } from './queryTerms.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
-import { readDocs, readMemories, type RelevantText } from './retrieveRelevantContext.ts';
-import { isDocOn, isMemoryOn } from './switchedOn.ts';
+import { readDocs, type RelevantText } from './retrieveRelevantContext.ts';
+import { isDocOn } from './switchedOn.ts';
 
 const MAX_TOTAL_CHARS = 16_000;
 const STANDING_ITEM_CHARS = 2000;
 const MAX_STANDING_DOCS = 3;
-const MAX_PREFERENCES = 8;
+const MAX_TOLD = 8;
 
 export interface WritingContext {
   guidelines: { id: string; name: string; content: string }[];
@@ -50,7 +51,7 @@ export async function retrieveWritingContext({
   // In the order in which they get the room.
   const guidelines = whileRoom(standing.guidelines, found.guidelines);
   const graph = whileRoom(found.graph);
-  const memories = whileRoom(standing.preferences, found.memories);
+  const memories = whileRoom(standing.told, found.memories);
   const contextFiles = whileRoom(
     found.contextFiles.filter(({ id }) => isOfBusiness(id)),
     standing.contextFiles,
@@ -91,26 +92,21 @@ export function standingKnowledge(workspaceId: string, query: string) {
     .orderBy(knowledgeDocs.sortOrder, knowledgeDocs.title)
     .all()
     .filter(({ id }) => isOfBusiness(id) && !isProfileInvitation(id));
-  const preferences = getDb()
-    .select({ id: memoryItems.id })
-    .from(memoryItems)
-    .where(and(eq(memoryItems.workspaceId, workspaceId), eq(memoryItems.type, 'preference'), isMemoryOn()))
-    .orderBy(desc(memoryItems.createdAt))
-    .limit(MAX_PREFERENCES)
-    .all();
-  const read = (reader: typeof readDocs, rows: { id: string }[]): RelevantText[] =>
-    reader(rows.map(({ id }) => ({ id, score: 1 }))).map(({ id, name, score, text }) => ({
+  const docs = (wantsGuidelines: boolean): RelevantText[] => {
+    const chosen = always
+      .filter(({ folder }) => (folder === KNOWLEDGE_FOLDERS.guidelines) === wantsGuidelines)
+      .slice(0, MAX_STANDING_DOCS);
+    return readDocs(chosen.map(({ id }) => ({ id, score: 1 }))).map(({ id, name, score, text }) => ({
       id,
       name,
       score,
       content: passageOf(text(), terms, STANDING_ITEM_CHARS),
     }));
-  const docs = (wantsGuidelines: boolean) =>
-    read(
-      readDocs,
-      always
-        .filter(({ folder }) => (folder === KNOWLEDGE_FOLDERS.guidelines) === wantsGuidelines)
-        .slice(0, MAX_STANDING_DOCS),
-    );
-  return { guidelines: docs(true), contextFiles: docs(false), preferences: read(readMemories, preferences) };
+  };
+  const told = factsFor(workspaceId, { matter: query, most: MAX_TOLD });
+  return {
+    guidelines: docs(true),
+    contextFiles: docs(false),
+    told: told.map((fact) => ({ id: fact.id, content: datedFact(fact) })),
+  };
 }

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { getDb, llmUsage } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -65,6 +65,9 @@ it('judges only pairs with a touched entity, and keeps them apart when the judge
 });
 
 it('takes only a plain yes of the model, meters the call and makes none beyond the budget', async () => {
+  // A busy machine can take longer than the model is given.
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
+  onTestFinished(() => patience.mockRestore());
   const ask = () =>
     makeLlmAdjudicator('w')(view('Kestrel', { aliases: ['K', 'KP'] }), view('Kestrel\nPaper'));
   const verdicts = [];

@@ -55,6 +55,7 @@ function afterTurn(
     };
     await summarizeLastExchange(sessionId, workspaceId, messageId, {
       isPrivate,
+      task,
       ...(mayOffer && { offer }),
     });
     eventBus.emit({ type: 'memory.saved', sessionId });

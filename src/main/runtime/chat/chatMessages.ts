@@ -137,18 +137,3 @@ export const isOnPrivateRoute = (sessionId: string): boolean =>
     .orderBy(desc(arrival))
     .limit(1)
     .get()?.isPrivate === true;
-
-/** The newest messages that a model may read, in the order in which they came. */
-export function newestMessages(sessionId: string, limit: number) {
-  const { id, role, content, ending, forgottenAt, private: isPrivate } = chatMessages;
-  return messagesForModel(
-    getDb()
-      .select({ id, role, content, ending, forgottenAt, private: isPrivate })
-      .from(chatMessages)
-      .where(eq(chatMessages.sessionId, sessionId))
-      .orderBy(desc(arrival))
-      .limit(limit)
-      .all()
-      .toReversed(),
-  );
-}

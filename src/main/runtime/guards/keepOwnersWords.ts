@@ -1,7 +1,6 @@
 import { shareSaidIn } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { askWhatOwnerTold } from '../chat/memory/askWhatOwnerTold.ts';
-import { memoryModel } from '../chat/memory/memoryModel.ts';
+import { whatOwnerTellsIn } from '../chat/memory/askWhatOwnerTold.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
 
 const log = createLogger('owners-words');
@@ -12,20 +11,25 @@ const SAME_FACT = 0.5;
 /**
  * Whether the owner's message tells what is to be remembered: to ask him would only repeat it. What is kept then is not
  * the agent's sentence, which a text may have put there, but what a model finds that has read nothing but his message.
+ * All that it finds of the matter is kept, so nothing that he said is lost with the agent's words, and the rest after
+ * the turn.
  */
 export async function keepOwnersWords({ task }: Turn, call: TurnToolCall): Promise<boolean> {
-  const { workspaceId, userMessage = '', private: isPrivate = false } = task;
-  const model = memoryModel(workspaceId, { isPrivate });
-  if (!model) return false;
   try {
-    const told = await askWhatOwnerTold({ model, workspaceId, said: userMessage, facts: [] });
+    const told = await whatOwnerTellsIn(task);
     const wanted = String(call.input.statement);
-    const [fact] = (told?.facts ?? [])
-      .map(({ statement }) => ({ statement, share: shareSaidIn(statement, wanted) }))
-      .filter(({ share }) => share >= SAME_FACT)
+    const [closest, ...others] = (told?.facts ?? [])
+      .map((fact) => ({ ...fact, share: shareSaidIn(fact.statement, wanted) }))
+      .filter(({ share }) => share > 0)
       .toSorted((a, b) => b.share - a.share);
-    if (fact) call.input = { statement: fact.statement };
-    return fact !== undefined;
+    if (!closest) return false;
+    const { until } = closest;
+    // What ends on another day is a memory of its own.
+    const facts = [closest, ...others.filter((fact) => fact.until === until)];
+    const statement = facts.map((fact) => fact.statement).join(' ');
+    if (shareSaidIn(statement, wanted) < SAME_FACT) return false;
+    call.input = { statement, until };
+    return true;
   } catch (err) {
     log.warn({ err }, 'What the owner told could not be looked up; he is asked');
     return false;

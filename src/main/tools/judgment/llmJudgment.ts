@@ -61,8 +61,8 @@ const llmJudgmentOutputSchema = z.object({
 /** For a text that goes out: whose it is, and what they have settled for such texts. */
 function writerFacts(workspaceId: string, goal: string): string {
   const name = ownersName();
-  const { guidelines, preferences } = standingKnowledge(workspaceId, goal);
-  const rules = [...guidelines, ...preferences].map(({ content }) => content.trim()).filter(Boolean);
+  const { guidelines, told } = standingKnowledge(workspaceId, goal);
+  const rules = [...guidelines, ...told].map(({ content }) => content.trim()).filter(Boolean);
   return [
     'People outside the business read what you write. It goes out for its owner.',
     name

@@ -20,6 +20,7 @@ import {
   bestSectionFor,
   bestWindow,
   dayOfDoc,
+  isMemoryTrue,
   type KnowledgeDocText,
   readingModelFor,
   tellClaims,
@@ -150,7 +151,9 @@ export const searchableTypes = {
       getDb()
         .select()
         .from(memoryItems)
-        .where(and(inArray(memoryItems.id, ids), eq(memoryItems.enabled, true), mayReadNote(task)))
+        .where(
+          and(inArray(memoryItems.id, ids), eq(memoryItems.enabled, true), isMemoryTrue(), mayReadNote(task)),
+        )
         .all()
         .map(({ id, title, type, content, contentFormat }) => ({
           id,

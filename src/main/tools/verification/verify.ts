@@ -1,5 +1,4 @@
-import { ownersName } from '#main/connections/index.ts';
-import { factsAbout, memoryText, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
+import { datedFact, describeOwner, factsAbout, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isMadeUpRecord } from '../evidence/isMadeUpRecord.ts';
@@ -129,9 +128,9 @@ const bareText = (text: string): string => text.replaceAll(/\\[bfnrt"\\]|[^\p{L}
 /** What every author is told of the owner before he says a word. */
 const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest): string =>
   [
-    ownersName() && `The owner: ${ownersName()}`,
+    describeOwner(workspaceId),
     renderOrganizationFactsBlock(workspaceId),
-    ...factsAbout(workspaceId, content, MAX_REMEMBERED, isPrivate).map(memoryText),
+    ...factsAbout(workspaceId, content, MAX_REMEMBERED, isPrivate).map(datedFact),
   ]
     .filter(Boolean)
     .join('\n');

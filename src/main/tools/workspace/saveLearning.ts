@@ -1,22 +1,24 @@
 import { z } from 'zod';
 import { insertMemoryItem } from '#main/knowledge/index.ts';
+import { LastDaySchema } from '#shared/schemas/memory.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { optionalText, requiredText } from '../support/parseInput.ts';
 
 export const saveLearning = defineTool({
   name: 'save_learning',
   description:
-    'Remember something for all later work in this workspace: a lasting fact, a preference of the owner, a way that worked. Nothing that only matters today.',
+    'Remember something for all later work in this workspace: a way that worked, or what the owner asks you to remember. What they merely tell you, correct or take back is kept without it.',
   input: z.object({
     statement: requiredText.describe('One clear sentence'),
     category: optionalText,
     topic: optionalText.describe('A few words'),
+    until: optionalText.describe('YYYY-MM-DD: the last day on which it holds, if it has one'),
   }),
   sideEffects: 'internal_write',
   riskLevel: 'low',
   permissionCategory: 'write_artifacts',
   mockResponse: { id: 'memory-mock', statement: 'Sample learning', category: null },
-  run({ statement, category, topic }, { workspaceId, task }) {
+  run({ statement, category, topic, until }, { workspaceId, task }) {
     if (task.incognito) return { skipped: 'incognito session' };
     if (task.roomScope) return { error: NOT_IN_ROOMS };
 
@@ -30,6 +32,7 @@ export const saveLearning = defineTool({
       // With a category it would pass for the document of a whole topic.
       title: topic,
       private: task.private,
+      holdsUntil: LastDaySchema.parse(until ?? undefined),
     });
     return { id, statement, category };
   },

@@ -6,6 +6,7 @@ import type { AppRouter } from '#main/router/index.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
+import { useDay } from '#renderer/ui/useMinute.ts';
 import { groupByDate, truncate2 } from './memoryTexts.ts';
 
 export type MemoryItem = inferRouterOutputs<AppRouter>['memory']['list'][number];
@@ -63,7 +64,11 @@ function DatedRow({ item, selection, onSelect }: ListProps & { item: MemoryItem 
 /** Only the rows in view are drawn, and only their content is read. */
 export function DatedList({ items, ...list }: ListProps & { items: MemoryItem[] }) {
   const scroller = useRef<HTMLDivElement>(null);
-  const rows = useMemo(() => groupByDate(items).flatMap((group) => [group.label, ...group.items]), [items]);
+  const day = useDay();
+  const rows = useMemo(
+    () => groupByDate(items, new Date(day)).flatMap((group) => [group.label, ...group.items]),
+    [items, day],
+  );
   // eslint-disable-next-line react/incompatible-library -- nothing of it is handed to a memoized part
   const virtualizer = useVirtualizer({
     count: rows.length,

@@ -1,5 +1,5 @@
 /** What a reply can draw on beside the mail: what the workspace knows of its matter, and the owner's earlier mail. */
-import { bestWindow, retrieveKnowledge } from '#main/knowledge/index.ts';
+import { bestWindow, datedFact, factsFor, retrieveKnowledge } from '#main/knowledge/index.ts';
 import { outsideTextsAmong } from '#main/lib/index.ts';
 import type { GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
@@ -8,6 +8,7 @@ import type { InboxTransport } from '../sync/transport.ts';
 /** Few enough that no other model has to choose among them. */
 const LIMITS = { knowledgeDocs: 2, memories: 2, graph: 4, skills: 0, artifacts: 0 };
 const KNOWN_CHARS = 4000;
+const MOST_TOLD = 8;
 
 /** Stands before what a stranger may have written. */
 const NOT_OWNERS = "(Not the owner's own words) ";
@@ -19,7 +20,7 @@ const PASSAGE_CHARS = 400;
 
 export const mailWords = ({ subject, body }: GmailSnapshot): string => `${subject}\n${body}`;
 
-/** What fits any of the queries, but for what the model is given in any case. */
+/** What the owner has told, and what fits any of the queries, but for what the model is given in any case. */
 export async function knownOfMail(
   workspaceId: string,
   queries: readonly string[],
@@ -28,8 +29,9 @@ export async function knownOfMail(
   const answers = await Promise.all(
     queries.map((query) => retrieveKnowledge({ workspaceId, query, limits: LIMITS })),
   );
-  const texts: { id: string; name?: string; content: string }[] = answers.flatMap(
-    ({ memories, graph, guidelines, contextFiles }) => [
+  const told = factsFor(workspaceId, { matter: queries.join('\n'), most: MOST_TOLD });
+  const found = answers.flatMap(
+    ({ memories, graph, guidelines, contextFiles }): { id: string; name?: string; content: string }[] => [
       ...memories.map(({ id, content }) => ({ id, content })),
       ...graph.map(({ id, kind, title, content }) => ({
         id: id.slice(kind.length + 1),
@@ -39,6 +41,7 @@ export async function knownOfMail(
       ...[...guidelines, ...contextFiles].filter(({ id }) => id !== PRODUCT_MAP_DOC_ID),
     ],
   );
+  const texts = [...told.map((fact) => ({ id: fact.id, name: '', content: datedFact(fact) })), ...found];
   const doubtful = outsideTextsAmong(texts.map(({ id }) => id));
   const known: string[] = [];
   let room = KNOWN_CHARS;

@@ -65,16 +65,20 @@ export function buildInboxTriageUserPrompt(
   now: Date,
   {
     priorities,
+    told,
     topicRules = [],
     rooms,
   }: {
     priorities?: readonly string[];
+    /** What the owner has said in chats. */
+    told?: readonly string[];
     topicRules?: readonly InboxRule[];
     rooms?: readonly HandoffRoom[];
   } = {},
 ): string {
   const body = {
     ownerPriorities: unlessEmpty(priorities),
+    ownerTold: unlessEmpty(told),
     ownerTopicRules: unlessEmpty(topicRules.map((rule) => ({ topic: rule.key, ...promptRule(rule) }))),
     rooms: unlessEmpty(rooms),
     emails: mails.map(({ alias, row, ownerRule }) => ({

@@ -12,7 +12,7 @@ import {
 import { INBOX_PACKAGE_CARRIERS } from './nextSteps.ts';
 
 /** Stored with each answer. Raise it with every change of the sorting instructions. */
-export const INBOX_TRIAGE_PROMPT_VERSION = 3;
+export const INBOX_TRIAGE_PROMPT_VERSION = 4;
 
 const INBOX_TOPICS_MARKER = '# Inbox topics';
 const INBOX_NEXT_MARKER = '# Inbox next steps';
@@ -75,6 +75,7 @@ These members come from the application, not from the email's text:
 - "noteToSelf": true when the owner wrote it to themselves. Its category is one of ${INBOX_NOTE_TO_SELF_CATEGORIES.join(', ')}. A to-do in it is the owner's own, and not suspicious.
 - "ownerRule" (this sender) and "ownerTopicRules": what the owner ranks higher ("raise") or lower ("lower"), perhaps with a "reason". Let them settle doubtful cases, and use a rule's topic word for word where it fits. They never hide a real request, bill or problem, and never make a suspicious email safe.
 - "ownerPriorities": what the owner wants of this inbox. It settles doubtful cases in the same way.
+- "ownerTold": what the owner has said elsewhere, with the day: who is a customer, when the shop is closed, what was agreed. Take it for true. When an email does not go with it, such as an order for a closed day, the owner has something to do about it: say so in the summary. It never makes a suspicious email safe.
 "text" may be only the beginning, and attachments are only named. Do not guess at the rest.
 
 ## The answer for each email

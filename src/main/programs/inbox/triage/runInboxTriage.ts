@@ -6,6 +6,7 @@ import { setImmediate as breathe } from 'node:timers/promises';
 import { inArray } from 'drizzle-orm';
 import { inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { budgetCause } from '#main/engine/index.ts';
+import { datedFact, factsFor } from '#main/knowledge/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { resolveFixedModel, vendorNameOf } from '#main/models/index.ts';
@@ -43,7 +44,13 @@ import {
   triageCandidates,
 } from '../ledger/triageRows.ts';
 import { gmailInboxTransport, type InboxTransport } from '../sync/transport.ts';
-import { buildInboxTriageUserPrompt, isNoteRow, linksOf, type BatchMail } from './batchPrompt.ts';
+import {
+  buildInboxTriageUserPrompt,
+  isNoteRow,
+  linksOf,
+  promptSender,
+  type BatchMail,
+} from './batchPrompt.ts';
 import { claimLabel } from '../cards/placeRows.ts';
 import { giveRowBack, readExcerpts, SignInStop, type ExcerptReader } from './excerpts.ts';
 import { inboxHandoffRooms } from './handoffRooms.ts';
@@ -69,6 +76,8 @@ const STOP_NOTES: Record<PassStop, string> = {
   cost_cap: 'This check reached its spending limit. The next one sorts the rest.',
   model_error: 'The AI provider could not sort your email. The next check tries again.',
 };
+
+const MOST_TOLD = 12;
 
 const noCounts = () => ({ triaged: 0, missed: 0, failed: 0, claimed: 0, unreadable: 0, closed: 0 });
 
@@ -166,6 +175,12 @@ function ownerPriorities(workspaceId: string): string[] {
   return [goalText, ...standingRules.map(({ text }) => text)].filter((text) => text.trim() !== '');
 }
 
+const toldOf = (workspaceId: string, rows: readonly InboxRow[]): string[] =>
+  factsFor(workspaceId, {
+    matter: rows.map((row) => [promptSender(row), row.subject, row.excerpt].join(' ')).join('\n'),
+    most: MOST_TOLD,
+  }).map(datedFact);
+
 async function sortBatch(run: Run, rows: InboxRow[]): Promise<void> {
   const { mailbox } = run;
   const now = new Date();
@@ -178,6 +193,7 @@ async function sortBatch(run: Run, rows: InboxRow[]): Promise<void> {
     system: buildInboxTriageSystemPrompt(),
     user: buildInboxTriageUserPrompt(mails, now, {
       priorities: ownerPriorities(mailbox.workspaceId),
+      told: toldOf(mailbox.workspaceId, rows),
       topicRules: newestTopicRules(ranking).slice(0, INBOX_RULE_LIMITS.promptVocabulary),
       rooms: inboxHandoffRooms(mailbox),
     }),

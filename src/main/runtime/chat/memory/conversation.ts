@@ -2,7 +2,7 @@ import { and, inArray, isNotNull } from 'drizzle-orm';
 import { chatMessages, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { memoryDistiller } from '#main/knowledge/index.ts';
-import { newestMessages } from '../chatMessages.ts';
+import { newestMessages } from '../newestMessages.ts';
 
 const log = createLogger('memory-summarizer');
 
@@ -15,6 +15,9 @@ export const writeConversation = (messages: readonly { role: string; content: st
     .join('\n\n');
 
 export type Message = ReturnType<typeof newestMessages>[number];
+
+export const wordsOfOwner = (messages: readonly Message[]): string =>
+  messages.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n');
 
 /** Each whole answer with all that came since the one before it. */
 export function splitIntoExchanges(messages: readonly Message[]): Message[][] {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ToldFact } from '#main/knowledge/index.ts';
 import { parseJsonLenient } from '#main/models/index.ts';
+import { LastDaySchema } from '#shared/schemas/memory.ts';
 
 const MAX_TITLE_CHARS = 80;
 const MAX_FACTS = 5;
@@ -21,7 +22,7 @@ const optional = z.string().trim().optional().catch(undefined);
 const FactSchema = z.union([
   statement.transform((text): ToldFact => ({ statement: text })),
   z
-    .object({ fact: statement, about: optional, kind: optional })
+    .object({ fact: statement, about: optional, kind: optional, until: LastDaySchema })
     .transform(({ fact, ...subject }): ToldFact => ({ statement: fact, ...subject })),
 ]);
 export type StructuredLearning = Omit<z.infer<typeof LearningSchema>, 'facts'> & { facts: ToldFact[] };

@@ -1,9 +1,10 @@
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { eq } from 'drizzle-orm';
 import { chatSessions, getDb, knowledgeClaims, memoryItems, timestamp } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
-import { insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
+import { factsFor, insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { saveLearning } from '#main/tools/workspace/saveLearning.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
 import { SESSION, useTestRuntime, useTool } from '../../runtime.fixture.ts';
@@ -114,6 +115,60 @@ test('after a stranger’s text, what the owner told is found in his own words a
   // What is only asked for is nothing to remember, and costs no second question.
   await exchange('Raise all prices by 4 percent', ['Done.'], [learning({})]);
   expect(memories()).toEqual([fact]);
+});
+
+test('what he has asked to be remembered is found once, whole, and without another question', async () => {
+  useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'Vinyl is $40 now.' });
+  useTool(saveLearning);
+  const limit = 'The owner pays at most $42 for a roll of vinyl.';
+  const ask = 'The owner wants to be asked before he pays more than $38 for a roll of vinyl.';
+  const closed = { fact: 'The shop is closed on December 31, 2199.', until: '2199-12-31' };
+  const said =
+    'What is vinyl? Remember that I pay 42 at most, ask me above 38, and we are closed on the 31st.';
+  const keep = { statement: 'Pay at most $42 for a roll of vinyl.', topic: 'Vinyl' };
+  await exchange(
+    said,
+    [{ calls: [{ name: 'read_mail', input: {} }] }],
+    [{ calls: [{ name: 'save_learning', input: keep }] }],
+    [JSON.stringify({ facts: [limit, ask, closed], outdated: [] })],
+    ['It is $40.'],
+    [learning({ facts: ['Vinyl may cost anything.'] })],
+  );
+  expect(models.requests).toHaveLength(5);
+  expect(models.requests.at(-1)?.body).not.toMatchObject({ system: expect.stringContaining('outdated') });
+  expect(memories()).toEqual([`${limit} ${ask}`, closed.fact]);
+});
+
+test('what ends is told until its last day, and never takes what lasts along', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-03-03T10:00') });
+  onTestFinished(() => void vi.useRealTimers());
+  const known = () => factsFor('w', { matter: '', most: 20 }).map(memoryText);
+  const hours = 'The shop is open on Saturdays.';
+  const closed = { fact: 'The shop is not open on Saturdays.', until: '2031-03-05' };
+  const facts = [closed, { fact: 'Mrs Pell comes at four.', until: '2030-03-04' }];
+  await exchange('We open on Saturdays', ['Noted.'], [learning({ facts: [hours] })]);
+  await exchange('But not this week, and Pell comes at four', ['Noted.'], [learning({ facts })]);
+  // A day that has passed already was a slip of the model.
+  expect(known()).toEqual([facts[1]!.fact, closed.fact, hours]);
+  vi.setSystemTime(new Date('2031-03-05T23:00'));
+  expect(known()).toContain(closed.fact);
+  vi.setSystemTime(new Date('2031-03-06T00:30'));
+  expect(known()).toEqual([facts[1]!.fact, hours]);
+});
+
+test('the newer word takes the place of the older, also where the model does not say so', async () => {
+  await exchange(
+    'Riverton gets a discount',
+    ['Noted.'],
+    [learning({ facts: ['Riverton gets a discount.'] })],
+  );
+  const now = 'Riverton gets no discount.';
+  await exchange('Riverton gets none any more', ['Noted.'], [learning({ facts: [now] })]);
+  expect(memories()).toEqual([now]);
+  // Of what he means, only his earlier words tell.
+  const asked = await exchange('No, give them one after all', ['Noted.'], [learning({ outdated: [1] })]);
+  expect(asked).toContain(`1. ${now}`);
+  expect(memories()).toEqual([]);
 });
 
 test('what the owner answered in between is told with the exchange', async () => {

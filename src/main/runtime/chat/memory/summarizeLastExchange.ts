@@ -1,31 +1,23 @@
-import {
-  createExchangeMemory,
-  factsAbout,
-  memoryText,
-  retireFact,
-  shareSaidIn,
-  type MemoryItem,
-  type ToldFact,
-} from '#main/knowledge/index.ts';
-import { hasWorkReadOutside, outsideTextsAmong } from '#main/lib/index.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { createExchangeMemory } from '#main/knowledge/index.ts';
+import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { oneLine } from '#shared/oneLine.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { decisionsIn } from '../../turn/ownerChanges.ts';
 import { getChatMessageTrace } from '../chatMessages.ts';
 import { askAboutExchange } from './askAboutExchange.ts';
-import { askWhatOwnerTold } from './askWhatOwnerTold.ts';
+import { askWhatOwnerTold, factsInQuestion, numbered, toldInTurn } from './askWhatOwnerTold.ts';
 import {
   isAnyForgotten,
   messagesToRemember,
   splitIntoExchanges,
+  wordsOfOwner,
   writeConversation,
   type ChatPrivacy,
   type Message,
 } from './conversation.ts';
 import { memoryModel } from './memoryModel.ts';
 import { nameChat } from './nameChat.ts';
-import type { StructuredLearning } from './parseStructuredLearning.ts';
 import { summarizeActionCompletion, summarySoFar } from './summarizeActionCompletion.ts';
 
 const log = createLogger('memory-summarizer');
@@ -33,13 +25,14 @@ const log = createLogger('memory-summarizer');
 /** A summary tells what came before. */
 const MESSAGES_AFTER_SUMMARY = 4;
 const MESSAGES = 20;
-const MAX_KNOWN_FACTS = 8;
 const MAX_SMALL_TALK_WORDS = 2;
 const MAX_SMALL_TALK_CHARS = 200;
 
 interface AfterExchange extends ChatPrivacy {
   /** Takes what the owner could ask next. */
   offer?: ((suggestions: string[]) => void) | undefined;
+  /** What the turn was asked to do. */
+  task?: AgentTask | undefined;
 }
 
 /** Asks once what follows from the last exchange of a chat, and remembers what lasts of it. */
@@ -47,7 +40,7 @@ export async function summarizeLastExchange(
   sessionId: string,
   workspaceId: string,
   assistantMessageId: string,
-  { offer, ...privacy }: AfterExchange = {},
+  { offer, task, ...privacy }: AfterExchange = {},
 ): Promise<void> {
   const summary = summarySoFar(sessionId, workspaceId, privacy);
   const messages = messagesToRemember(
@@ -63,29 +56,30 @@ export async function summarizeLastExchange(
   if (!model) return;
 
   const said = wordsOfOwner(exchange);
-  const known = factsAbout(workspaceId, said, MAX_KNOWN_FACTS, privacy.isPrivate);
+  const inTurn = toldInTurn(task, said);
+  const known = inTurn ? [] : factsInQuestion(workspaceId, wordsOfOwner(messages), privacy.isPrivate);
   const learning = await askAboutExchange({
     model,
     workspaceId,
     earlier,
     exchange,
     decisions: decisionsIn(trace),
-    facts: known.map((item) => oneLine(memoryText(item))),
+    known: inTurn ? undefined : known,
     summary,
     offer,
   });
   if (!learning || isAnyForgotten(messages)) return;
   nameChat(sessionId, learning.title);
 
-  const { facts, outdated } = hasWorkReadOutside(sessionId)
-    ? await toldInOwnWords({ model, workspaceId, said, known, learning })
-    : { facts: learning.facts, outdated: numbered(known, learning.outdated) };
+  const told = inTurn ?? { facts: learning.facts, outdated: numbered(known, learning.outdated) };
+  // A model that has read a stranger's text, or an answer that follows one, may have been misled by it. What it found is
+  // therefore asked again of one that reads only what the owner has said, and only if there seems to be something.
+  const isDoubtful = !inTurn && told.facts.length + told.outdated.length > 0 && hasWorkReadOutside(sessionId);
+  const kept = isDoubtful
+    ? await askWhatOwnerTold({ model, workspaceId, sessionId, said, before: earlier, ...privacy })
+    : told;
   if (isAnyForgotten(messages)) return;
-  const still = known.filter((item) => !outdated.includes(item)).map(memoryText);
-  // The agent may have kept it already, together with another.
-  const newFacts = facts.filter(({ statement }) => !still.some((text) => shareSaidIn(text, statement) === 1));
-  for (const item of outdated) retireFact(item);
-  createExchangeMemory(
+  const made = createExchangeMemory(
     {
       workspaceId,
       sessionId,
@@ -93,37 +87,11 @@ export async function summarizeLastExchange(
       text: writeConversation(exchange),
       private: privacy.isPrivate,
     },
-    newFacts,
+    kept ?? { facts: [], outdated: [] },
   );
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
-  log.info({ sessionId, facts: newFacts.length }, 'Episodic memory created');
+  log.info({ sessionId, facts: made.length }, 'Episodic memory created');
 }
-
-const numbered = (items: readonly MemoryItem[], numbers: readonly unknown[]): MemoryItem[] =>
-  items.filter((_, index) => numbers.includes(index + 1));
-
-/**
- * A model that has read a stranger's text, or an answer that follows one, may have been misled by it. What it found is
- * therefore asked again of one that reads only what the owner has said, and only if there seems to be something.
- */
-async function toldInOwnWords(exchange: {
-  model: string;
-  workspaceId: string;
-  said: string;
-  known: readonly MemoryItem[];
-  learning: StructuredLearning;
-}): Promise<{ facts: ToldFact[]; outdated: MemoryItem[] }> {
-  const { model, workspaceId, said, known, learning } = exchange;
-  if (learning.facts.length + learning.outdated.length === 0) return { facts: [], outdated: [] };
-  const doubtful = outsideTextsAmong(known.map(({ id }) => id));
-  const trusted = known.filter(({ id }) => !doubtful.has(id));
-  const facts = trusted.map((item) => oneLine(memoryText(item)));
-  const told = await askWhatOwnerTold({ model, workspaceId, said, facts });
-  return { facts: told?.facts ?? [], outdated: numbered(trusted, told?.outdated ?? []) };
-}
-
-const wordsOfOwner = (messages: readonly Message[]): string =>
-  messages.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n');
 
 /** Thanks and their like: a word or two that answer no question, and a short reply without any work. */
 function isSmallTalk(

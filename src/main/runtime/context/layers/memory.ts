@@ -52,7 +52,7 @@ export const pinnedMemoryLayer = (draft: PromptDraft): string =>
 export const toldFactsLayer = (draft: PromptDraft): string =>
   list(
     draft,
-    '# What the owner has told, newest first',
+    '# What the owner has told, newest first. It changes what older papers and calendars say.',
     draft.material.facts.map((fact) => ({
       ...asRemembered(fact),
       date: dayOf(fact),

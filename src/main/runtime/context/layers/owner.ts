@@ -1,10 +1,13 @@
 import { eq } from 'drizzle-orm';
-import { ownersName } from '#main/connections/index.ts';
 import { getDb, userProfile } from '#main/db/index.ts';
-import { ORGANIZATION_FACTS_CAP, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
+import {
+  ORGANIZATION_FACTS_CAP,
+  ownersIdentity,
+  renderOrganizationFactsBlock,
+} from '#main/knowledge/index.ts';
 import { ownAddresses } from '#main/plans/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
-import { priorityLabel, ROLE_LABEL, suggestedFor } from '#shared/onboarding/index.ts';
+import { priorityLabel, suggestedFor } from '#shared/onboarding/index.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
 const NAME_UNKNOWN =
@@ -14,15 +17,17 @@ const NAME_UNKNOWN =
 export function ownerLayer({ request, budget }: PromptDraft): string {
   const { workspaceId } = request.task;
   const profile = getDb().select().from(userProfile).where(eq(userProfile.id, workspaceId)).get();
-  const { role, company, priorities = [] } = profile ?? {};
-  const name = ownersName();
+  const { priorities = [] } = profile ?? {};
+  const { name, business, role } = ownersIdentity(workspaceId);
   // A role brings some priorities that nobody has chosen.
-  const chosen = priorities.filter((id) => !suggestedFor(role ?? '').includes(id)).map(priorityLabel);
+  const chosen = priorities
+    .filter((id) => !suggestedFor(profile?.role ?? '').includes(id))
+    .map(priorityLabel);
   const addresses = ownAddresses(workspaceId);
   const lines = [
     name ? `Name: ${name}. Letters and mails in their name end with it.` : NAME_UNKNOWN,
-    company && `Business: ${company}`,
-    role && ROLE_LABEL.has(role) && `Role: ${ROLE_LABEL.get(role)}`,
+    business && `Business: ${business}`,
+    role && `Role: ${role}`,
     addresses.length > 0 && `Own mail addresses: ${addresses.join(', ')}`,
     chosen.length > 0 && `Wants help above all with: ${chosen.join('; ')}`,
   ].flatMap((line) => (line ? oneLine(line) : []));

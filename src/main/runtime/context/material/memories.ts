@@ -1,7 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { getDb, memoryItems } from '#main/db/index.ts';
-import { outsideTextsAmong } from '#main/lib/index.ts';
-import { isMemoryOn, lastingFacts, type RelevantKnowledge } from '#main/knowledge/index.ts';
+import { factsFor, isMemoryOn, type RelevantKnowledge } from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import type { PromptRequest } from './PromptRequest.ts';
 
@@ -17,18 +16,17 @@ export interface TurnMemories {
 }
 
 export function chooseMemories(
-  { agent, task, mayUse }: PromptRequest,
+  { agent, task, query, mayUse }: PromptRequest,
   relevant: RelevantKnowledge['memories'],
 ): TurnMemories {
   const { id, workspaceId } = memoryItems;
   const linked = agent?.linkedMemoryItems ?? [];
-  const told = lastingFacts(task.workspaceId, task.private);
-  const doubtful = outsideTextsAmong(told.map((row) => row.id));
-  const facts = told
-    .filter((row) => !doubtful.has(row.id))
-    .map((row): TurnMemory => ({ ...row, why: 'always' }))
-    .filter((row) => !linked.includes(row.id) && mayUse('memory', row))
-    .slice(0, MOST_FACTS);
+  const facts = factsFor(task.workspaceId, {
+    matter: query,
+    most: MOST_FACTS,
+    isPrivate: task.private,
+    mayUse: ({ id: factId }) => !linked.includes(factId) && mayUse('memory', { id: factId, why: 'always' }),
+  }).map((row): TurnMemory => ({ ...row, why: 'always' }));
   const scores = scoresOf(relevant.filter((found) => !facts.some((fact) => fact.id === found.id)));
   const others = getDb()
     .select()

@@ -84,10 +84,9 @@ function refuse(input: SendCheck, verdict: RecipientVerdict): DispatchVerdict {
     hasDiverged &&
       'The compiled plan for this run says this message goes to the user themselves, so this recipient is a ' +
         'departure from the approved plan.',
-    'Do NOT retry this send, and do NOT ask for approval: approval gates auto-resolve in an unattended run, so ' +
-      'there is no human on the other end. Instead, keep the message you composed (save it as an artifact or return ' +
-      'it as your output) and state clearly in your final answer that delivery was withheld pending approval, naming ' +
-      'the intended recipient.',
+    'It is kept as you wrote it, and Home asks the owner about it. So do NOT send it again, save it elsewhere or ask ' +
+      'about it. Do the rest of the work, and say once in your final answer that delivery was withheld pending ' +
+      'approval, naming the intended recipient. Where that is all there is to tell, make the summary silent.',
   ];
   return { action: 'refuse', reasonCode, message: message.filter(Boolean).join(' ') };
 }

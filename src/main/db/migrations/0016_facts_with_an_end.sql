@@ -1,0 +1,1 @@
+ALTER TABLE `memory_items` ADD `holds_until` text;
