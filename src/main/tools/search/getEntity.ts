@@ -1,11 +1,11 @@
 import { and, eq } from 'drizzle-orm';
 import { z } from 'zod';
-import type { AgentTask } from '#main/contracts/agents.ts';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
 import { dayOfDoc, moreLaterPapers, readKnowledgeDoc } from '#main/knowledge/index.ts';
 import { programRooms } from '#main/rooms/directory/index.ts';
 import { isGuideline } from '#shared/knowledge/index.ts';
 import { defineTool } from '../registry/defineTool.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { number, oneOf, requiredText, textOrEmpty } from '../support/parseInput.ts';
 import { entityDetails, type EntityDetails } from './entityDetails.ts';
 import { readForEditing } from './readForEditing.ts';
@@ -48,7 +48,7 @@ export const getEntity = defineTool({
     const { entityType, id } = call;
     const access = task.roomScope && programRooms.getProgramRoomAccessSet(workspaceId, task.roomScope);
     const isReadable = !access || programRooms.programRoomCanReadEntity(access, entityType, id);
-    const details = isReadable ? readEntity(call, task, workspaceId) : undefined;
+    const details = isReadable ? readEntity(call, context) : undefined;
     if (!details) return { error: `${entityType} "${id}" not found. Use list_entities or search_workspace.` };
     const answer = { entityType, id, ...details };
     if (entityType !== 'context_file') return answer;
@@ -60,10 +60,10 @@ export const getEntity = defineTool({
 
 function readEntity(
   { entityType, id, forEditing, section, query, offset, limit }: Call,
-  task: AgentTask,
-  workspaceId: string,
+  context: ToolExecutionContext,
 ): EntityDetails | undefined {
-  if (entityType === 'artifact' && forEditing) return readForEditing(task, workspaceId, id);
+  const { task, workspaceId } = context;
+  if (entityType === 'artifact' && forEditing) return readForEditing(context, id);
   if (entityType !== 'guideline' && entityType !== 'context_file') {
     return entityDetails[entityType](workspaceId, id, task);
   }

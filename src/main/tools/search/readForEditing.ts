@@ -1,11 +1,11 @@
 import { and, eq } from 'drizzle-orm';
-import type { AgentTask } from '#main/contracts/agents.ts';
 import { artifacts, getDb } from '#main/db/index.ts';
 import {
   documentToAddressableOutline,
   isBlockNoteDocumentJson,
   parseDocumentJson,
 } from '#shared/documents/index.ts';
+import { isKeptAsWordFile } from '#shared/schemas/artifact.ts';
 import { readSlideContent } from '#shared/slides/index.ts';
 import { cellOf, HIDDEN_ROW, sheetsOf } from '#shared/spreadsheets/content.ts';
 import {
@@ -15,15 +15,19 @@ import {
   parseSpreadsheetForEditing,
   type Sheet,
 } from '#shared/spreadsheets/index.ts';
+import type { ToolExecutionContext } from '../registry/toolDefinition.ts';
 import { noteShownBlocks } from '../support/shownBlocks.ts';
 import { describeEditOperations, type EditableKind } from './editOperations.ts';
 import type { EntityDetails } from './entityDetails.ts';
 
 /**
  * A document as an edit will find it, the owner's unsaved changes included, with an address for each of its parts and
- * the operations that it takes.
+ * the operations that it takes. One that is kept as a Word file is changed by a tool of its own, which is then at hand.
  */
-export function readForEditing(task: AgentTask, workspaceId: string, id: string): EntityDetails | undefined {
+export function readForEditing(
+  { task, workspaceId, takeUp }: ToolExecutionContext,
+  id: string,
+): EntityDetails | undefined {
   const row = getDb()
     .select()
     .from(artifacts)
@@ -37,7 +41,11 @@ export function readForEditing(task: AgentTask, workspaceId: string, id: string)
     noteShownBlocks(task, id, text);
     return { ...editable('document'), content: documentToAddressableOutline(parseDocumentJson(text)) };
   }
-  if (fileFormat) return { name, type, fileFormat, content: text };
+  if (fileFormat) {
+    const [patch] = isKeptAsWordFile(row) ? takeUp(['patch_document'], []) : [];
+    const note = patch && `It is kept as a Word file. Change it with ${patch.name}, which you have now.`;
+    return { name, type, fileFormat, ...(note && { note }), content: text };
+  }
   const spreadsheet = type === 'spreadsheet' && parseSpreadsheetForEditing(text);
   if (spreadsheet) {
     return { ...editable('spreadsheet'), content: sheetsOf(spreadsheet).map(sheetOutline).join('\n\n') };
