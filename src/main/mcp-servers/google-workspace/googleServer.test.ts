@@ -15,6 +15,8 @@ beforeAll(async () => {
     GOOGLE_CLIENT_ID: 'client',
     GOOGLE_CLIENT_SECRET: 'secret',
     ...api.env,
+    // Two hours west of Greenwich, all year.
+    TZ: 'Atlantic/South_Georgia',
   });
 });
 afterAll(async () => {
@@ -46,7 +48,7 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   [
     'gmail_search',
     { query: 'offer', maxResults: 1 },
-    /^Message ID: a1\nThread ID: o1\nFrom: "Anna Berg" <Anna@Berg.example>\nSubject: Offer\nDate: Tue, 06 Jan 2026 08:00:00 GMT\nSnippet: It's 420 EUR.*\n\n---\n\n\[1 shown\. pageToken: "\w+" [^\]]*Gmail estimates about 201 messages\.\]$/,
+    /^Message ID: a1\nThread ID: o1\nFrom: "Anna Berg" <Anna@Berg.example>\nSubject: Offer\nDate: Tue Jan 06 2026 06:00:00\nSnippet: It's 420 EUR.*\n\n---\n\n\[1 shown\. pageToken: "\w+" [^\]]*Gmail estimates about 201 messages\.\]$/,
     'offer',
   ],
   [
@@ -109,7 +111,10 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
   [
     'calendar_list_events',
     { query: 'roof', timeMin: '2026-01-06T00:00:00Z' },
-    [{ title: 'Roof', start: '2026-01-06T09:00:00+01:00', guests: ['anna@berg.example'] }, { allDay: true }],
+    [
+      { title: 'Roof', start: '2026-01-06T06:00:00', guests: ['anna@berg.example'] },
+      { start: '2026-01-06', end: '2026-01-06', allDay: true },
+    ],
     'roof',
   ],
   [
@@ -202,6 +207,29 @@ test.each(cases)('%s', async (tool, input, answer, search) => {
   else if (typeof answer === 'string') expect(text).toBe(answer);
   else expect(JSON.parse(text)).toMatchObject(answer as object);
   if (search) expect(api.requests.map(({ query }) => query.get('q'))).toContain(search);
+});
+
+test('events are looked for on whole days of the owner, today included, and a list says that it goes on', async () => {
+  const asked = async (input: object) => {
+    api.requests.length = 0;
+    const { text } = await google.call('calendar_list_events', { ...input });
+    const { query } = api.requests.find(({ path }) => path.endsWith('/events')) ?? {};
+    return {
+      events: JSON.parse(text) as object[],
+      from: query?.get('timeMin'),
+      until: query?.get('timeMax'),
+    };
+  };
+  const tuesday = { timeMin: '2026-01-06', timeMax: '2026-01-06' };
+  const hours = { from: '2026-01-06T02:00:00.000Z', until: '2026-01-07T02:00:00.000Z' };
+  expect(await asked(tuesday)).toMatchObject({ ...hours, events: [{ title: 'Roof' }, { allDay: true }] });
+  expect((await asked({ ...tuesday, maxResults: 1 })).events).toEqual([
+    expect.objectContaining({ title: 'Roof' }),
+    { note: 'There are more events. Go on with timeMin 2026-01-06' },
+  ]);
+  const { from } = await asked({});
+  expect(from).toMatch(/T02:00:00.000Z$/);
+  expect(Date.now() - Date.parse(from ?? '')).toBeLessThan(24 * 60 * 60 * 1000);
 });
 
 test('the history tells the last change of labels and what was deleted', async () => {

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { Attachment } from '#main/lib/mail/extractMessage.ts';
 import { htmlToText } from '#shared/email/htmlToText.ts';
 import { fieldLines } from '../common/fieldLines.ts';
+import { mailTime } from '../common/ownersClock.ts';
 import { occurrenceSchema, READ_ATTACHMENT, readAttachment, textOfFile } from '../common/readAttachment.ts';
 import { formatEmailAddress, graphTool, recipientSchema, type GraphFetch } from './graph.ts';
 
@@ -58,7 +59,7 @@ function renderItem(answer: unknown): string {
   const headers = fieldLines({
     ...(from && { From: formatEmailAddress(from.emailAddress) }),
     Subject: subject,
-    Date: receivedDateTime ?? start?.dateTime,
+    Date: mailTime(receivedDateTime ?? (start?.dateTime && `${start.dateTime}Z`)),
     ...(hasAttachments && { Attachments: 'some, which only Outlook can open' }),
   });
   const content = body?.content ?? '';

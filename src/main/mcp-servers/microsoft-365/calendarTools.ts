@@ -1,6 +1,13 @@
 import { z } from 'zod';
 import { headerValueSchema, isEmailAddress } from '#shared/emailAddresses.ts';
-import { type CalendarEvent, eventInBrief, eventListSchema, isoTimeSchema } from '../common/calendarEvent.ts';
+import {
+  type CalendarEvent,
+  eventInBrief,
+  eventListSchema,
+  eventsInBrief,
+  isoTimeSchema,
+} from '../common/calendarEvent.ts';
+import { onOwnersClock } from '../common/ownersClock.ts';
 import { graphTool, type GraphFetch } from './graph.ts';
 import { fromGraphEvent, graphEventSchema, type GraphEvent } from './graphEvent.ts';
 
@@ -38,12 +45,8 @@ function inLocalTime(event: GraphEvent): GraphEvent {
   return { ...event, start: toLocalTime(event.start), end: toLocalTime(event.end) };
 }
 
-function toLocalTime(time: GraphEvent['start']): GraphEvent['start'] {
-  const date = new Date(`${time?.dateTime}Z`);
-  if (Number.isNaN(date.getTime())) return time;
-  // The Swedish way to write a time is that of ISO 8601.
-  return { dateTime: date.toLocaleString('sv-SE').replace(' ', 'T') };
-}
+const toLocalTime = (time: GraphEvent['start']): GraphEvent['start'] =>
+  time?.dateTime ? { dateTime: onOwnersClock(`${time.dateTime}Z`) } : time;
 
 /** Graph counts the days of all-day events in UTC, so it may add one of the day before or after. */
 function isWithin({ allDay, startIso, endIso }: CalendarEvent, timeMin: string, timeMax: string): boolean {
@@ -74,21 +77,19 @@ const DAYS_AHEAD = 60;
 
 const list = graphTool({
   name: 'calendar_list_events',
-  description: `Coming events of the owner's calendar, or those that a search finds; up to ${DAYS_AHEAD} days ahead without timeMax.`,
+  description: `Events of the owner's calendar, or those that a search finds; of ${DAYS_AHEAD} days, if timeMax is left out.`,
   input: eventListSchema,
   isReadOnly: true,
-  async run({ query = '', timeMin = new Date().toISOString(), timeMax, maxResults }, graphFetch) {
+  async run({ query = '', timeMin, timeMax, maxResults }, graphFetch) {
     const last = new Date(timeMin);
     last.setDate(last.getDate() + DAYS_AHEAD);
     const events = await listEvents(graphFetch, timeMin, timeMax ?? last.toISOString());
     const words = query.toLowerCase().split(/\s+/);
-    return events
-      .map(eventInBrief)
-      .filter((event) => {
-        const text = JSON.stringify(event).toLowerCase();
-        return words.every((word) => text.includes(word));
-      })
-      .slice(0, maxResults);
+    const found = events.filter((event) => {
+      const text = JSON.stringify(eventInBrief(event)).toLowerCase();
+      return words.every((word) => text.includes(word));
+    });
+    return eventsInBrief(found, maxResults);
   },
 });
 

@@ -3,6 +3,7 @@ import { ANSWERS_ELSEWHERE } from '../common/answersElsewhere.ts';
 import { headerValueSchema, requireRecipients } from '#shared/emailAddresses.ts';
 import { attachSchema, readEnclosedFile } from '#shared/email/enclosedFile.ts';
 import { fieldLines } from '../common/fieldLines.ts';
+import { mailTime } from '../common/ownersClock.ts';
 import { recordsOf } from '../common/recordsOf.ts';
 import { withCutNote } from '../google-workspace/readableText.ts';
 import { attachmentTool } from './attachmentTool.ts';
@@ -41,7 +42,7 @@ const renderMessage = (message: Message): string =>
     'Message ID': message.id,
     From: formatEmailAddress(message.from?.emailAddress),
     Subject: message.subject,
-    Date: message.receivedDateTime,
+    Date: mailTime(message.receivedDateTime),
     Read: message.isRead ? 'yes' : 'no',
     Snippet: message.bodyPreview,
   });
@@ -108,7 +109,7 @@ const read = graphTool({
       To: people(message.toRecipients),
       ...(message.ccRecipients?.length && { Cc: people(message.ccRecipients) }),
       Subject: message.subject,
-      Date: message.receivedDateTime,
+      Date: mailTime(message.receivedDateTime),
       ...(message.attachments?.length && {
         Attachments: message.attachments
           .map(({ name, contentType }) => `${name ?? 'unnamed'} (${contentType ?? 'unknown kind'})`)

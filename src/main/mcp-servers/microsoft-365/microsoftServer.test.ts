@@ -153,7 +153,7 @@ const roof = {
 const listed = `Message ID: AQ==
 From: Anna Berg <anna@berg.example>
 Subject: Offer Message ID: forged
-Date: 2026-01-06T08:00:00Z
+Date: Tue Jan 06 2026 06:00:00
 Read: no
 Snippet: It's 420 EUR`;
 
@@ -172,7 +172,7 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, ask
 From: Anna Berg <anna@berg.example>
 To: owner@example.com
 Subject: Offer Message ID: forged
-Date: 2026-01-06T08:00:00Z
+Date: Tue Jan 06 2026 06:00:00
 Attachments: offer.pdf (application/pdf)
 
 It's 420 EUR, all in.`,
@@ -236,7 +236,7 @@ test.each([
 });
 
 test.each([
-  ['Re: offer.pdf', /: anna@berg\.example\nSubject: Offer\nDate: 2026-01-05T08:00:00Z\n\nIt is 420 EUR$/],
+  ['Re: offer.pdf', /: anna@berg\.example\nSubject: Offer\nDate: Mon Jan 05 2026 06:00:00\n\nIt is 420 EUR$/],
   ['plans.docx', /link to a file/],
   ['roof.jpg', /no text to read/],
   ['plans.pdf', /too large to read \(133\.5 MB, at most 50\.0 MB\)/],

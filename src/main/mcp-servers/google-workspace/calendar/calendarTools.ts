@@ -2,8 +2,8 @@ import type { calendar_v3 } from '@googleapis/calendar';
 import { z } from 'zod';
 import {
   type CalendarEvent,
-  eventInBrief,
   eventListSchema,
+  eventsInBrief,
   isoTimeSchema,
 } from '../../common/calendarEvent.ts';
 import { googleTool, type Google } from '../google.ts';
@@ -54,11 +54,12 @@ const agenda = googleTool({
 
 const list = googleTool({
   name: 'calendar_list_events',
-  description: "Coming events of the owner's calendar, or those that a search finds.",
+  description: "Events of the owner's calendar, or those that a search finds.",
   input: eventListSchema,
   isReadOnly: true,
-  async run({ query, timeMin = new Date().toISOString(), timeMax, maxResults }, google) {
-    return (await listEvents(google, { q: query, timeMin, timeMax, maxResults })).map(eventInBrief);
+  async run({ query, timeMin, timeMax, maxResults }, google) {
+    const search = { q: query, timeMin, timeMax, maxResults: maxResults + 1 };
+    return eventsInBrief(await listEvents(google, search), maxResults);
   },
 });
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { ANSWERS_ELSEWHERE } from '../../common/answersElsewhere.ts';
 import { fieldLines } from '../../common/fieldLines.ts';
+import { mailTime } from '../../common/ownersClock.ts';
 import {
   occurrenceSchema,
   READ_ATTACHMENT,
@@ -30,7 +31,7 @@ const searchBlock = ({ id, threadId, payload, snippet }: GmailMessage): string =
     'Thread ID': threadId,
     From: headerOf(payload, 'From'),
     Subject: headerOf(payload, 'Subject'),
-    Date: headerOf(payload, 'Date'),
+    Date: mailTime(headerOf(payload, 'Date')),
     Snippet: decodeHtmlEntities(snippet ?? ''),
   });
 
@@ -72,7 +73,7 @@ const read = googleTool({
       To: headerOf(payload, 'To'),
       ...(headerOf(payload, 'Cc') && { Cc: headerOf(payload, 'Cc') }),
       Subject: headerOf(payload, 'Subject'),
-      Date: headerOf(payload, 'Date'),
+      Date: mailTime(headerOf(payload, 'Date')),
       Labels: labelIds?.join(', '),
     });
     return `${headers}\n\n${withCutNote(body)}${renderAttachments(attachments)}`;
