@@ -63,6 +63,8 @@ export interface AgentTask {
   /** Earlier messages, rebuilt for the model. */
   conversationHistory?: unknown[];
   continuationResume?: boolean;
+  /** Made before the model is asked: earlier calls that only lacked the owner's yes. */
+  callsToBegin?: { name: string; input: Record<string, unknown> }[];
   /** Used for tool relevance instead of the message. */
   retrievalQuery?: string;
 

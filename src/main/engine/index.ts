@@ -86,6 +86,7 @@ export {
   listRuns,
   listRunSteps,
   markBriefNotified,
+  rejectedAmong,
 } from './history/runLists.ts';
 export { backfillSummaries, deleteRun, resyncPlaybookNames } from './history/tidying.ts';
 export { ownKeySources } from './preparation/dependencies/manifestContext.ts';

@@ -8,6 +8,7 @@ import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { mayNotAct } from '../loop/awaitStepApproval.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import type { ToolArgs } from '../outward/connectionCall.ts';
 import { addresseesOf } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
 
@@ -15,6 +16,7 @@ import type { RunRow } from '../runs.ts';
 const ALLOW_IN_ROOM =
   'Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
 const RETRY = 'Retry this run while you are here: it asks you where it needs your approval.';
+const SHOWN = 'Retry this run to see what would leave, and send it or not.';
 const MAX_ADDRESSEE_CHARS = 60;
 
 type ToolResult = AgentEventOf<'tool_result'>;
@@ -58,11 +60,20 @@ export function heldBackReason(
   const people = addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed();
   if (people && toolRegistry.getSideEffects(result.tool) === 'external_send') {
     const what = more ? `${people} and ${more} were` : `${people} was`;
-    return `The message to ${what} held back, since nobody was there to approve it. ${next}`;
+    return `The message to ${what} held back, since nobody was there to approve it. ${mayAllow ? next : SHOWN}`;
   }
   const details = [people && `to ${people}`, more && `and ${more}`].filter(Boolean);
   return reasonFor(result.tool, details.join(', '), next);
 }
+
+/**
+ * The calls to make again now that the owner is there. One that held a secret is the agent's to repeat: only a mark
+ * of the secret is on record.
+ */
+export const callsToRepeat = (events: readonly AgentEvent[]): { name: string; input: ToolArgs }[] =>
+  callsHeldBack(events).flatMap(({ result: { tool: name }, input }) =>
+    isRecord(input) && !JSON.stringify(input).includes('[REDACTED:') ? { name, input } : [],
+  );
 
 const toolsNeededBy = ({ requiredTools, steps }: PreparedPlaybook): string[] => [
   ...(requiredTools ?? []),

@@ -154,7 +154,7 @@ function stepsOf(
   return { stepsCompleted: done, stepsTotal: done };
 }
 
-const rejectedAmong = (runIds: string[]): Set<string> =>
+export const rejectedAmong = (runIds: string[]): Set<string> =>
   new Set(
     getDb()
       .select({ id: runs.id })

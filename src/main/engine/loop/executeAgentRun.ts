@@ -14,7 +14,7 @@ import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
-import { heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
+import { callsToRepeat, heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -204,7 +204,7 @@ async function letAgentWork(execution: Execution): Promise<Work> {
 }
 
 const OWNER_IS_BACK = `[System notice — The owner is here now]
-What was held back for want of their approval was not done. Call it again: they are asked. What you have read and written before still holds, so do not read it again.`;
+What was held back for want of their approval was not done, and can be done now: they are asked. What you have read and written before still holds, so do not read it again.`;
 
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
 function brief({ run, playbook, hosted, replayed }: Execution, { events }: StepJournal) {
@@ -216,7 +216,7 @@ function brief({ run, playbook, hosted, replayed }: Execution, { events }: StepJ
     .filter(Boolean)
     .join('\n\n');
   writeRun(run.id, { briefingText: briefing });
-  return { briefing, continuationHistory };
+  return { briefing, continuationHistory, callsToBegin: isOwnerBack ? callsToRepeat(events) : [] };
 }
 
 function maxVerifierRetries(run: RunRow): number {

@@ -39,6 +39,8 @@ export interface CoreInput {
   hosted: HostedRun | undefined;
   /** The step's own earlier work, when it goes on after a stop. */
   continuationHistory: unknown[] | undefined;
+  /** What it made in vain when nobody was there to approve it. */
+  callsToBegin: StepTask['callsToBegin'];
   roomHistory: unknown[];
   maxRetries: number;
   /** How often the step was retried before this execution. */
@@ -89,7 +91,10 @@ async function verifierLoop(context: EngineContext, input: CoreInput): Promise<C
         .filter(Boolean)
         .join('\n\n'),
       ...historyOf(history, input.roomHistory),
-      ...(history && { workflowCompletedStepIds: stepsClosedSoFar(task, journal.events) }),
+      ...(history && {
+        workflowCompletedStepIds: stepsClosedSoFar(task, journal.events),
+        callsToBegin: input.callsToBegin,
+      }),
     });
     costUsd += worked.costUsd;
     const result = worked.capped || isSpent(task.runBudget) ? worked : await finishPlan(input, worked);

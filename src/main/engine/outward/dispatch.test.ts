@@ -179,6 +179,15 @@ describe('the owner', () => {
   });
 });
 
+test('nobody is asked for a yes to a tool that the connection has not', async () => {
+  answers = [approve];
+  const refused = { error: expect.stringContaining('no tool "delete_invoice"') };
+  expect(await call('delete_invoice', { id: 7 })).toMatchObject(refused);
+  expect([panels, calls()]).toEqual([[], []]);
+  const context = { toolCallName: 'mcp_c1_delete_invoice' } as ToolExecutionContext;
+  expect(mcpDispatchTool.refusalOf?.({}, context)).toMatchObject(refused);
+});
+
 test('changes that the tool would refuse go back to the owner', async () => {
   const schema = { type: 'object', properties: { amount: { type: 'number' } } };
   const getSchema = vi.spyOn(mcpBridge, 'getMcpToolSchema').mockReturnValue(schema);
@@ -616,16 +625,15 @@ test('a run without anybody there that sends one message and holds another back 
   expect(hasHeldBack(readRun(runId)!)).toBe(true);
   expect(calls()).toMatchObject([expect.stringContaining('owner@a.org')]);
 
-  models.reply({ calls: [send('bob@b.org')] });
   models.reply('Sent.');
   const asked = models.requests.length;
   retryStep(runId, getDb().select().from(runSteps).get()!.id);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
-  // It goes on with the message that it has written.
-  expect(JSON.stringify(models.requests[asked]?.body)).toContain(note);
   await stop();
   expect(hasHeldBack(readRun(runId)!)).toBe(false);
-  expect(calls()).toHaveLength(2);
+  // The message leaves as it was written, and the model only hears of it.
+  expect(calls().slice(1)).toEqual([`send_invoice ${JSON.stringify(send('bob@b.org').input)}`]);
+  expect(models.requests.length - asked).toBe(1);
 });
 
 test('a schedule counts a run as failed that held a message back and got nothing done besides', async () => {

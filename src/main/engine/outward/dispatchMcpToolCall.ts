@@ -87,7 +87,8 @@ export async function dispatchCall(
   const call = attached ? { ...described, attached } : described;
   const whyUnfit = call.sideEffect === 'financial' ? purchaseCheckOf(connectionId, toolName) : undefined;
   // Nobody is asked for a yes that comes to nothing.
-  const unfitAlready = whyNotWritten(call) ?? (await whyUnfit?.(call.input));
+  const unfitAlready =
+    whyUnknown(connectionId, toolName) ?? whyNotWritten(call) ?? (await whyUnfit?.(call.input));
   if (unfitAlready) return refuse(unfitAlready);
   const allowed = allowedForRecipient(call, options);
   const approval = await runApprovalGate({ call, ...allowed, reason: earlier?.repeats ?? allowed.reason });
@@ -171,6 +172,13 @@ function nameOf(agentId: string): string {
   return (
     getDb().select({ name: agents.name }).from(agents).where(eq(agents.id, agentId)).get()?.name ?? agentId
   );
+}
+
+/** Models call tools that a connection might well have, but has not. */
+export function whyUnknown(connectionId: string, toolName: string): string | undefined {
+  if (!mcpBridge.isConnected(connectionId) || mcpBridge.getMcpToolSchema(connectionId, toolName))
+    return undefined;
+  return `This connection has no tool "${toolName}", so nothing was done. Use one that you were given, or say that it cannot be done here.`;
 }
 
 /** Why nothing can be sent through a connection now; undefined when it can. One that is on its way is waited for. */

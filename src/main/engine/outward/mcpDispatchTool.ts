@@ -14,7 +14,7 @@ import { resolveScope, type ToolDefinition } from '#main/tools/index.ts';
 import { documentForWork } from './attachedDocuments.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
-import { dispatchMcpToolCall } from './dispatchMcpToolCall.ts';
+import { dispatchMcpToolCall, whyUnknown } from './dispatchMcpToolCall.ts';
 import { mcpErrorText, readMcpJsonContent } from './resultContent.ts';
 
 /** Stands for every tool of a connection. What these do is known of each one, so nothing is declared here. */
@@ -22,6 +22,12 @@ export const mcpDispatchTool: ToolDefinition = {
   name: '__mcp_dispatch',
   description: 'Calls a tool of a connection',
   inputSchema: { type: 'object' },
+  refusalOf(_input, { toolCallName }) {
+    const connectionId = parseConnectionId(toolCallName);
+    const error =
+      connectionId !== undefined && whyUnknown(connectionId, bareMcpToolName(toolCallName, connectionId));
+    return error ? { error } : undefined;
+  },
   async execute(input, context) {
     const { toolCallName, task, workspaceId, signal, emit, trace, inputGate, approved } = context;
     const connectionId = parseConnectionId(toolCallName);

@@ -19,13 +19,14 @@ export function syncPlaybookTrigger(
   playbookName: string,
   trigger: TriggerConfig | null,
   workspaceId: string,
+  isFromPlan = false,
 ): void {
   if (hookHosts.keepsTimeOf(workspaceId, playbookId)) {
     leaveToRoom(playbookId, trigger, workspaceId);
     return;
   }
   // The host has then set the hook from its plan.
-  if (trigger && hookHosts.followSchedule(workspaceId, playbookId, trigger)) return;
+  if (trigger && !isFromPlan && hookHosts.followSchedule(workspaceId, playbookId, trigger)) return;
   const existing = automaticHookOf(playbookId) ?? (trigger ? olderJobsHookOf(playbookId) : undefined);
   const wanted = trigger && canBeDispatched(playbookId) ? wantedHook(trigger) : null;
   if (wanted) {

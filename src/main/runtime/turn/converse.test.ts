@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
-import { savedAnswers, useTestRuntime, useTool } from '../runtime.fixture.ts';
+import { expectOneEnd, savedAnswers, useTestRuntime, useTool } from '../runtime.fixture.ts';
 
 const { models } = useModelStandIns();
 const t = useTestRuntime();
@@ -42,4 +42,35 @@ test('a run that has spent its limit still says how far it came', async () => {
   await t.ask('Write to all', { runBudget: { limitUsd: 1, spentUsd: () => 1 } });
   expect(savedAnswers().at(-1)?.content).toBe('3 of 25 are written to.');
   expect(look).not.toHaveBeenCalled();
+});
+
+// Whatever a model answers, the owner gets an end of it, and the window no call that runs for ever.
+test.each<[string, Part[][], string]>([
+  [
+    'a tool that does not exist',
+    [[{ calls: [{ name: 'fly', input: {} }] }], ['I cannot fly.']],
+    'I cannot fly.',
+  ],
+  [
+    'a connection that is gone',
+    [[{ calls: [{ name: 'mcp_gone_send', input: {} }] }], ['It is gone.']],
+    'It is gone.',
+  ],
+  ['no tool at all', [[{ calls: [{ name: '', input: {} }] }], ['Nothing to do.']], 'Nothing to do.'],
+  ['an entry that no model may name', [[{ calls: [{ name: '__mcp_dispatch', input: {} }] }], ['No.']], 'No.'],
+  ['arguments of another tool', [[{ calls: [{ ...LOOK, input: { wings: [2] } }] }], ['Seen.']], 'Seen.'],
+  ['half of the arguments', [[{ calls: [{ ...LOOK, argumentText: '{"at": "t' }] }], ['Seen.']], 'Seen.'],
+  ['a call after its answer', [['All is well.', { calls: [LOOK] }], ['Still well.']], 'Still well.'],
+  ['nothing, and then something', [[], ['Here I am.']], 'Here I am.'],
+  ['nothing, again and again', [[], [], [], [], []], 'The AI model gave no answer'],
+  ['nothing but calls to the end', Array.from({ length: 3 }, () => [{ calls: [LOOK] }]), 'Enough.'],
+])('a turn ends when the model answers with %s', async (_case, answers, read) => {
+  useTool({ name: 'look', execute: async () => 'seen' });
+  for (const answer of answers) models.reply(...answer);
+  if (read === 'Enough.') models.reply(read);
+  await t.ask('How is it?', { maxToolIterations: 2 });
+  expect(savedAnswers().at(-1)?.content).toContain(read);
+  const ended = t.of('tool_result').map(({ id }) => id);
+  expect(t.of('tool_call').map(({ id }) => id)).toEqual(ended);
+  expectOneEnd(t.events);
 });

@@ -1,10 +1,11 @@
 import type { LlmToolCall, LlmToolResult } from '#main/models/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
+import { generateId } from '#shared/ids.ts';
 import { DEFAULT_MAX_TOOL_ITERATIONS } from '../limits.ts';
 import { cleanAnswerText } from './answerText.ts';
 import { callModel, type ModelAnswer } from './callModel.ts';
 import type { OpenTurn } from './openTurn.ts';
-import { prepareMessages } from './prepareModelCall.ts';
+import { joinMessages, prepareMessages } from './prepareModelCall.ts';
 import { runHooks } from './runHooks.ts';
 import { executeTool } from './tools/executeTool.ts';
 
@@ -18,6 +19,8 @@ const EMPTY_NOTICE =
 const CAP_NOTICE =
   '[System notice] The limit of this work has been reached; no more tools can be used. Answer now with what you have, ' +
   'and say plainly what was not done.';
+const BEGUN_NOTICE =
+  '[System notice] The calls above are those that were held back. The owner was here, and their results say what came of each. Do what is left of the work, then give your whole final answer.';
 const CALL_CUT_OFF =
   'This call was cut off at the length limit and was not made. Make it again with less text, in several calls.';
 
@@ -33,6 +36,7 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
     task.runBudget !== undefined && task.runBudget.spentUsd() >= task.runBudget.limitUsd;
   let rounds = 0;
   let followUps = 0;
+  if (turn.iterations === 0) await beginWithCalls(turn);
 
   for (;;) {
     await prepareMessages(turn);
@@ -57,6 +61,18 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
     if (followUps === MAX_FOLLOW_UPS || !(await needsMore(turn, answer))) return false;
     followUps++;
   }
+}
+
+/** What was held back for want of the owner reaches him as it was written, at once and at no cost. */
+async function beginWithCalls(turn: OpenTurn): Promise<void> {
+  const toolCalls = turn.task.callsToBegin?.map((call) => ({ ...call, id: generateId() })) ?? [];
+  // Who says what should be different does not want to see it as it was.
+  if (toolCalls.length === 0 || joinMessages(turn)) return;
+  for (const { id, name: tool, input } of toolCalls) {
+    turn.report({ type: 'tool_requested', tool, input, id });
+  }
+  await useTools(turn, { text: '', toolCalls, cutOff: false });
+  turn.notify(BEGUN_NOTICE);
 }
 
 /** Whether the model must go on, although it thinks that it has answered. It has been told why. */

@@ -1,6 +1,6 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray, ne } from 'drizzle-orm';
 import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
-import { getDb, playbooks } from '#main/db/index.ts';
+import { connections, getDb, playbooks } from '#main/db/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
 import {
   explainModelFailure,
@@ -11,6 +11,8 @@ import {
 } from '#main/models/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
+import { readStepEvents } from '../../loop/stepRow.ts';
 import type { PlaybookCopy } from '../../preparation/request.ts';
 import { validatePlaybook } from '../../preparation/validation/validatePlaybook.ts';
 import type { RunRow } from '../../runs.ts';
@@ -41,13 +43,32 @@ export function causeAgainst(workspaceId: string, playbookId: string): NewHold |
   return causeInReport(validatePlaybook({ workspaceId, playbookId }, playbook));
 }
 
+const lostConnection = (causeId: string, name = 'A service', isSignedOut: boolean): NewHold => ({
+  cause: 'connection',
+  causeId,
+  reason: `${name} ${isSignedOut ? 'is signed out' : 'does not answer'}.`,
+});
+
+/** A service that a run has called in vain and that is still away. Work in plain words names none beforehand. */
+function calledInVain(runId: string): NewHold | undefined {
+  const { id, name, status } = connections;
+  const ids = readStepEvents(runId).flatMap((event) =>
+    event.type === 'tool_result' && event.outcome === 'error' ? (connectionIdOfTool(event.tool) ?? []) : [],
+  );
+  const lost = getDb()
+    .select({ id, name, status })
+    .from(connections)
+    .where(and(inArray(id, ids), ne(status, 'connected')))
+    .get();
+  return lost && lostConnection(lost.id, lost.name, lost.status === 'needs_reauth');
+}
+
 export function causeInReport(report: PlaybookReport): NewHold | undefined {
   const { errors, warnings, toolAudit } = report;
   for (const { code, target } of errors) {
     if (target?.type !== 'connection' || code === 'credential-missing') continue;
     const name = report.connectionHealth.connections.find(({ id }) => id === target.id)?.name;
-    const state = code === 'connection-needs-reauth' ? 'is signed out' : 'does not answer';
-    return { cause: 'connection', causeId: target.id, reason: `${name ?? 'A service'} ${state}.` };
+    return lostConnection(target.id, name, code === 'connection-needs-reauth');
   }
   const [error] = errors;
   if (error) return { cause: 'missing', reason: error.message };
@@ -84,5 +105,5 @@ export function causeOfFailure(run: RunRow, error?: unknown): NewHold | undefine
     validatePlaybook({ workspaceId, playbookId }, playbookSnapshot as unknown as PlaybookCopy),
   );
   // It had all the rest when it started.
-  return cause?.cause === 'connection' ? cause : undefined;
+  return cause?.cause === 'connection' ? cause : calledInVain(run.id);
 }

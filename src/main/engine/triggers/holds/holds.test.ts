@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { connections, getDb, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
+import { connections, getDb, llmUsage, runSteps, timestamp, upsertSetting } from '#main/db/index.ts';
 import { holdOf, releaseWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
@@ -86,6 +86,30 @@ it.each([
     expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'budget', since });
   },
 );
+
+it('makes up for work in plain words that has called a service in vain, once that is back', () => {
+  addPlaybook();
+  addConnection(MAIL, 'needs_reauth');
+  const hook = addHook({ playbookId: 'playbook' });
+  const runId = storeQueuedRun({
+    workspaceId: WORKSPACE,
+    playbookId: 'playbook',
+    playbookSnapshot: {},
+    triggeredBy: hook.id,
+    startTime: timestamp(),
+  });
+  const failed = { type: 'tool_result', tool: `mcp_${MAIL}_search_mail`, id: '1', outcome: 'error' };
+  getDb()
+    .insert(runSteps)
+    .values({ id: 'step', runId, name: 'Read', type: 'action', eventLog: [failed] })
+    .run();
+  expect(holdAfterFailure(readRun(runId)!)).toBe(true);
+  expect(holdOf(workOf(hook.id))).toMatchObject({
+    cause: 'connection',
+    causeId: MAIL,
+    since: '2026-03-02T09:00:00.000Z',
+  });
+});
 
 it('takes up what an earlier version has switched off, unless the owner no longer wants it', () => {
   const trigger = (enabled: boolean) => ({ type: 'schedule', enabled, schedule: '0 9 * * *' }) as const;

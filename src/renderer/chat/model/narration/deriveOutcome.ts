@@ -19,6 +19,8 @@ const inKilobytes = (size: number): string => `${Math.max(1, Math.round(size / 1
 export function deriveOutcome(tool: string, result: unknown): string | undefined {
   if (!isRecord(result)) return undefined;
   const { error, items, results, evidence, content, snippet, size } = result;
+  // Nobody was there to approve it: nothing is broken.
+  if (result.heldBack === true) return 'held back';
   if (typeof error === 'string') {
     return FAILURES.find(([pattern]) => pattern.test(error.toLowerCase()))?.[1];
   }

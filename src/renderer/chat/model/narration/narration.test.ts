@@ -49,6 +49,7 @@ it.each([
   ['x', { error: 'Could not generate the file' }, 'failed'],
   ['x', { error: 'HTTP 404' }, 'not found'],
   ['x', { error: 'Forbidden' }, 'denied'],
+  ['x', { error: 'Nobody is there to approve it', heldBack: true }, 'held back'],
   ['web_search', { results: [1] }, '1 result'],
   ['web_search', { count: 4 }, '4 results'],
   ['fetch_web', { content: '', snippet: 'x'.repeat(5000) }, '5 KB'],
