@@ -1,5 +1,15 @@
 import { expect, it } from 'vitest';
-import { getDb, getSqlite, hooks, playbooks, repairEvents, timestamp, workflowRuns } from '#main/db/index.ts';
+import {
+  getDb,
+  getSqlite,
+  hooks,
+  playbooks,
+  repairEvents,
+  runSteps,
+  timestamp,
+  workflowRuns,
+} from '#main/db/index.ts';
+import { insertRunCommand } from '#main/engine/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { computeJobs } from './computeJobs.ts';
@@ -141,4 +151,12 @@ it('lists what has failed first, then by the last run, and last what has never r
   addRun(3, { playbookId: 'old' });
   addRun(4, { playbookId: 'recent', endTime: hoursAgo(1) });
   expect((await jobs()).map(({ id }) => id)).toEqual(['broken', 'recent', 'old', 'new a', 'new b']);
+});
+
+it('calls no job failed whose last run the owner has refused', async () => {
+  addPlaybook('bills');
+  addRun(1, { id: 'refused', status: 'failed' });
+  getDb().insert(runSteps).values({ id: 'step', runId: 'refused', name: '', type: 'action' }).run();
+  insertRunCommand({ runId: 'refused', stepId: 'step', type: 'reject' });
+  expect(await jobs()).toMatchObject([{ latestRun: { status: 'cancelled' }, group: 'done' }]);
 });

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { and, asc, eq, ne, notInArray, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
-import { comesAgainSoon } from '#main/engine/index.ts';
+import { comesAgainSoon, rejectedAmong } from '#main/engine/index.ts';
 import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
@@ -64,6 +64,8 @@ const recurs = notInArray(playbooks.category, ['program-room-expense-action', 'p
 /** The workspace's recurring work, and how far each piece of it can be trusted. */
 export async function computeJobs(workspaceId: string, now = Date.now()): Promise<Job[]> {
   const histories = await readHistories(workspaceId);
+  const failed = [...histories.values()].filter(({ latestRun }) => latestRun.status === 'failed');
+  const rejected = rejectedAmong(failed.map(({ latestRun }) => latestRun.id));
   const chosen = chooseHooks(workspaceId);
   return getDb()
     .select({ id: playbooks.id, name: playbooks.name, status: playbooks.status })
@@ -73,7 +75,11 @@ export async function computeJobs(workspaceId: string, now = Date.now()): Promis
     .map((playbook): Job => {
       const hook = chosen.get(playbook.id);
       const history = histories.get(playbook.id);
-      const latestRun = history?.latestRun ?? null;
+      // What the owner has refused needs him no more.
+      const latestRun =
+        history && rejected.has(history.latestRun.id)
+          ? { ...history.latestRun, status: 'cancelled' as const }
+          : (history?.latestRun ?? null);
       const overdue = hook !== undefined && isOverdue(hook, latestRun?.at, now);
       return {
         kind: 'playbook',

@@ -1,15 +1,16 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { appWindows, desktop, type AppWindow, type Desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, projects, timestamp } from '#main/db/index.ts';
+import { getDb, projects, timestamp, todos } from '#main/db/index.ts';
 import { holdWork } from '#main/lib/index.ts';
+import { localDate } from '#shared/localDate.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { tellWhileAway } from './tellWhileAway.ts';
 
 useTestDatabase();
 
 it('tells once of what begins to wait while the window is closed', () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ now: new Date('2026-06-15T10:00') });
   const now = timestamp();
   getDb().insert(projects).values({ id: 'shop', name: 'Shop', createdAt: now, updatedAt: now }).run();
   const windows: Pick<AppWindow, 'isDestroyed'>[] = [{ isDestroyed: () => false }];
@@ -33,4 +34,17 @@ it('tells once of what begins to wait while the window is closed', () => {
   hold('at night');
   pass();
   expect(shown.mock.calls).toMatchObject([[{ title: "Your agents can't reach their model" }]]);
+
+  const dueDate = localDate(new Date(Date.now() + 24 * 3_600_000));
+  getDb()
+    .insert(todos)
+    .values({ id: 'call', title: 'Call Ada', workspaceId: 'shop', dueDate, createdAt: now })
+    .run();
+  pass();
+  vi.setSystemTime(new Date(`${dueDate}T00:30`));
+  pass();
+  expect(shown).toHaveBeenCalledTimes(1);
+  vi.setSystemTime(new Date(`${dueDate}T08:00`));
+  pass();
+  expect(shown.mock.lastCall).toMatchObject([{ title: 'Call Ada', body: 'Due today' }]);
 });

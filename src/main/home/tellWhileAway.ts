@@ -6,6 +6,7 @@ import { createLogger } from '#main/log/index.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import { waitingCards } from './decisions/decisionStack.ts';
 import { heldWorkCards } from './decisions/heldWorkCards.ts';
+import { dueToday } from './decisions/todoCards.ts';
 
 const log = createLogger('home');
 
@@ -31,7 +32,10 @@ export function tellWhileAway(): () => void {
     if (!first) return;
     desktop.showNotification({
       title: first.title,
-      body: others.length > 0 ? `And ${others.length} more. Open Tavrin to see them.` : (first.what ?? ''),
+      body:
+        others.length > 0
+          ? `And ${others.length} more. Open Tavrin to see them.`
+          : (first.what ?? first.statusChip ?? ''),
       onClick: () => application.showWindow(),
     });
   };
@@ -45,10 +49,12 @@ export function tellWhileAway(): () => void {
   return () => clearInterval(timer);
 }
 
-const allWaiting = (): DecisionCard[] =>
-  getDb()
+function allWaiting(): DecisionCard[] {
+  const now = Date.now();
+  return getDb()
     .select({ id: projects.id })
     .from(projects)
     .where(isNull(projects.archivedAt))
     .all()
-    .flatMap(({ id }) => [...waitingCards(id), ...heldWorkCards(id, Date.now())]);
+    .flatMap(({ id }) => [...waitingCards(id), ...heldWorkCards(id, now), ...dueToday(id, now)]);
+}

@@ -8,7 +8,7 @@ import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { roomUsageSource } from '#main/contracts/usageSources.ts';
 import { recoverResponsibilityClaims } from './jobs/claims.ts';
 import { keepRoomsGoing } from './jobs/keepRoomsGoing.ts';
-import { unblockJobsOfEarlierVersions } from './jobs/jobHooks.ts';
+import { showPausedJobs, unblockJobsOfEarlierVersions } from './jobs/jobHooks.ts';
 import { listReportedRooms } from './jobs/budget/roomBudget.ts';
 import { reserveForCall } from './jobs/budget/reservations.ts';
 import { invalidateProgramRoomSetupBindingsForConnection } from './setup/bindings.ts';
@@ -46,6 +46,7 @@ export function recoverRooms(): void {
   recoverInterruptedFastActions();
   recoverRoomRequests();
   unblockJobsOfEarlierVersions();
+  showPausedJobs();
   recoverResponsibilityClaims();
   recoverRoomBackgrounds();
 }

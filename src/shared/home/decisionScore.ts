@@ -42,6 +42,10 @@ export function decisionIsCritical(rank: number): boolean {
 export const isAgentWaiting = ({ kind, lifecycle }: Pick<DecisionCard, 'kind' | 'lifecycle'>): boolean =>
   kind === 'approval' || kind === 'question' || (kind === 'escalation' && lifecycle === 'awaiting_review');
 
+/** Work goes on only once the owner has done something. */
+export const holdsWorkUp = (card: Pick<DecisionCard, 'kind' | 'lifecycle'>): boolean =>
+  isAgentWaiting(card) || card.kind === 'work_held';
+
 /** An agent that waits with several cards counts once. */
 export const countWaitingAgents = (cards: readonly DecisionCard[]): number =>
   new Set(
@@ -83,7 +87,7 @@ export function decisionHomeCandidate(
     kind: 'action',
     score: decisionCardHomeScore(card),
     critical: decisionIsCritical(rank),
-    placedFirst: isAgentWaiting(card),
+    placedFirst: holdsWorkUp(card),
     stableOrderKey: id,
   };
 }

@@ -221,6 +221,17 @@ describe('one surface of decisions and feed', () => {
     expect(shown.at(-1)).toBe('alarm');
   });
 
+  it('tells what holds work up, however many rooms have cards that wait', () => {
+    const pressing = { blocking: true, ageMs: 9 * DAY };
+    const rooms = Array.from({ length: 9 }, (_, place) =>
+      decision(`room ${place}`, { kind: 'question', rank: rankFor({ ...pressing, priority: 'low' }, NOW) }),
+    );
+    const signIn = decision('sign-in', { kind: 'work_held', rank: rankFor({ ...pressing, ageMs: 0 }, NOW) });
+    const shown = idsOf(composeHomeSurface([...rooms, signIn], [], { programs, budgeted: true }));
+    expect(shown).toHaveLength(7);
+    expect(shown[0]).toBe('sign-in');
+  });
+
   it('puts the newest report of a schedule first, whatever the older ones were given', () => {
     const weekly = { playbookId: 'list', isScheduled: true };
     const report = (day: number, effectiveScore: number, more = weekly) =>

@@ -156,10 +156,12 @@ it('cuts no agent that waits off behind overdue tasks', async () => {
   expect(await ids({ cap: 2 })).toEqual([expect.stringMatching(/^todo:/), 'question:run:q']);
 });
 
-it('puts what is due first, and lets a day last until its end', async () => {
+it('puts what is due first, lets a day last until its end, and tells of what is far off in time', async () => {
   const day = (days: number) => localDate(new Date(new Date().setDate(new Date().getDate() + days)));
   addTodo('later', { dueDate: timestamp(Date.now() + 100 * 3_600_000) });
   addTodo('important', { priority: 'high' });
+  addTodo('in 8 days', { dueDate: day(8), priority: 'high' });
+  addTodo('in 7 days', { dueDate: day(7) });
   addTodo('tomorrow', { dueDate: day(1) });
   addTodo('today', { dueDate: day(0) });
   addTodo('yesterday', { dueDate: day(-1) });
@@ -169,6 +171,7 @@ it('puts what is due first, and lets a day last until its end', async () => {
     ['tomorrow', 'Due tomorrow'],
     ['important', null],
     ['later', 'Due in 4 days'],
+    ['in 7 days', 'Due in 7 days'],
   ]);
 });
 

@@ -4,7 +4,7 @@ import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { buildSetupCards } from '#main/onboarding/index.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
-import { homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
+import { holdsWorkUp, homeDecisionCardKey } from '#shared/home/index.ts';
 import { applyDecisionVerdicts, noteDecisionCandidates } from '../cards/curator.ts';
 import { getHomeHiddenCards } from '../cards/hiddenCards.ts';
 import { attachDecisionTeammates, programForRun } from './cardRooms.ts';
@@ -47,11 +47,11 @@ export async function decisionStack(
   return { cards: attachDecisionTeammates(workspaceId, cutTo(cap, ordered)) };
 }
 
-/** However many tasks are overdue, an agent that waits for the owner is not cut off. */
+/** However many tasks are overdue, what holds work up is not cut off. */
 function cutTo(cap: number, cards: DecisionCard[]): DecisionCard[] {
   if (cards.length <= cap) return cards;
-  const others = cards.filter((card) => !isAgentWaiting(card));
-  const kept = new Set([...cards.filter(isAgentWaiting), ...others].slice(0, cap));
+  const others = cards.filter((card) => !holdsWorkUp(card));
+  const kept = new Set([...cards.filter(holdsWorkUp), ...others].slice(0, cap));
   return cards.filter((card) => kept.has(card));
 }
 

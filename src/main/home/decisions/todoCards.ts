@@ -1,13 +1,24 @@
 import { and, eq, inArray, or } from 'drizzle-orm';
 import { getDb, todos } from '#main/db/index.ts';
-import { chipForDeadline, rankFor, todoDeadline, type DecisionCard } from '#shared/feed/index.ts';
+import { chipForDeadline, hoursUntil, rankFor, todoDeadline, type DecisionCard } from '#shared/feed/index.ts';
 import { getDecisionCommand, parseDecisionCommandRef } from '#shared/rooms/index.ts';
 
 type Todo = ReturnType<typeof openTodos>[number];
 
+/** What is due later than that stands among the to-dos, and comes to Home in time. */
+const AHEAD_DAYS = 7;
+/** Nobody wants to be reminded at midnight. */
+const MORNING = 8;
+
 /** What the owner has to do, by hand or by starting work that is prepared. */
 export const todoCards = (workspaceId: string, now: number, isInWidget: boolean): DecisionCard[] =>
   openTodos(workspaceId).flatMap((todo) => cardOf(todo, now, isInWidget) ?? []);
+
+/** What the owner wanted to be reminded of today, once the day has begun. */
+export const dueToday = (workspaceId: string, now: number): DecisionCard[] =>
+  new Date(now).getHours() < MORNING
+    ? []
+    : todoCards(workspaceId, now, false).filter(({ statusChip }) => statusChip === 'Due today');
 
 export function openTodos(workspaceId: string) {
   const { id, title, description, priority, dueDate, createdAt, suggestionContext, status } = todos;
@@ -53,7 +64,8 @@ function cardOf(todo: Todo, now: number, isInWidget: boolean): DecisionCard | un
 
   const reference = parseDecisionCommandRef(todo.suggestionContext);
   if (!reference) {
-    if (isInWidget) return undefined;
+    const isFarOff = !isInReview && Math.round((hoursUntil(deadline, now) ?? 0) / 24) > AHEAD_DAYS;
+    if (isInWidget || isFarOff) return undefined;
     return {
       ...card,
       id: `todo:${id}`,

@@ -1,12 +1,14 @@
 import { expect, it } from 'vitest';
-import { connections, getDb } from '#main/db/index.ts';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { connections, getDb, programSourceBindings } from '#main/db/index.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { GMAIL_CONNECTION as connectionId } from '#tests/support/standIns/gmail/connectGmail.ts';
 import { useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { getProgramRoomSetupReadiness } from '../setup/readiness.ts';
 import { addSetup, planOf, sourceOf } from '../setup/setup.fixture.ts';
 import { listProgramSourceBindings } from '../setup/sources.ts';
-import { verifyEmailSource } from './emailSource.ts';
+import { verifyEmailSource, verifyOnlyInbox } from './emailSource.ts';
 import { addRoom, WORKSPACE as workspaceId } from './room.fixture.ts';
 
 useTestDatabase();
@@ -49,4 +51,16 @@ it("makes the account the room's source, and gives it to the setup that waited f
   expect(listProgramSourceBindings(workspaceId, programId)).toMatchObject([
     { sourceKey: 'primary-inbox', connectionId, verifiedAt: expect.any(String), config: { sendReady: true } },
   ]);
+});
+
+it('keeps an account that is signed out, also beside one that works', async () => {
+  const { programId } = addRoom({ programId: INBOX_PROGRAM_ID });
+  await verifyOnlyInbox(workspaceId, programId);
+  const source = () => listProgramSourceBindings(workspaceId, programId)[0]?.connectionId;
+  expect(source()).toBe(connectionId);
+  const config = { transport: 'builtin', integrationId: 'google-workspace' } as const;
+  addConnection('office', config, { status: 'needs_reauth' });
+  getDb().update(programSourceBindings).set({ connectionId: 'office' }).run();
+  await verifyOnlyInbox(workspaceId, programId);
+  expect(source()).toBe('office');
 });

@@ -4,12 +4,16 @@ import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { DEFAULT_EMAIL_SOURCE_KEY } from '#shared/rooms/index.ts';
 import { connectionRow } from '../cards/replies/sourceConnection.ts';
-import { integrationIdOf, isUsable, listAccounts } from '../setup/accounts.ts';
+import { findAccount, integrationIdOf, isUsable, listAccounts } from '../setup/accounts.ts';
 import { selectProgramRoomSetupConnection, verifyProgramRoomSetupConnection } from '../setup/bindings.ts';
 import { afterActivatedSetupBindingChange } from '../setup/creation/activation.ts';
 import { getActivatedProgramRoomSetup } from '../setup/drafts.ts';
 import { getProgramRoomSetupReadiness } from '../setup/readiness.ts';
-import { isProgramSourceReady, upsertProgramSourceBinding } from '../setup/sources.ts';
+import {
+  getProgramSourceBinding,
+  isProgramSourceReady,
+  upsertProgramSourceBinding,
+} from '../setup/sources.ts';
 import { roomSetupInterviewState } from '../setup/interview/state.ts';
 import { localProgramDefinition } from './programs.ts';
 import { roomRow } from './roomBinding.ts';
@@ -107,6 +111,9 @@ export async function verifyOnlyInbox(workspaceId: string, programId: string): P
     (one) => isUsable(one) && integrationIdOf(one) === integrationId,
   );
   if (!account || another || isProgramSourceReady(workspaceId, programId, sourceKey)) return;
+  // One that is signed out is still the room's: from another it would go on without a word about the mail it misses.
+  const bound = getProgramSourceBinding(workspaceId, programId, sourceKey)?.connectionId;
+  if (bound && bound !== account.id && findAccount(bound)) return;
   await verifyEmailSource({ workspaceId, programId, connectionId: account.id }).catch((err: unknown) =>
     log.info({ err, programId }, 'The only Gmail account could not be checked; the owner is asked for one'),
   );

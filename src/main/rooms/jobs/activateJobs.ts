@@ -108,6 +108,7 @@ function compileJob(basis: Basis, given: ProgramRoomResponsibility, earlier: Job
   const agentId = owner && crew.includes(owner) ? owner : teamAgentMap(workspaceId, programId, entry);
   const planHash = responsibilityPlanHash(setupId, revision, entry, tools);
   const instructions = responsibilityPrompt(entry, plan);
+  const trigger = triggerOf(cadence);
   const physicalPlan = approvedPlan(entry, tools, planHash, now, instructions);
 
   const row = {
@@ -150,7 +151,7 @@ function compileJob(basis: Basis, given: ProgramRoomResponsibility, earlier: Job
     collaboratorAgentIds: crew.filter((other) => other !== agentId),
     guardrails: [],
     successCriteria: successEvidence,
-    trigger: triggerOf(cadence),
+    trigger: { ...trigger, enabled: trigger.enabled && (!earlier || earlier.status === 'active') },
     taskConfig: {
       kind: 'playbook',
       silenceWhenUnchanged: true,

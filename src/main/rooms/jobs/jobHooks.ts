@@ -1,5 +1,5 @@
 /** The hooks that fire a job. They are written in the transaction of the job's row, so the two never disagree. */
-import { and, eq, like, sql } from 'drizzle-orm';
+import { and, eq, inArray, like, ne, sql } from 'drizzle-orm';
 import { playbookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, playbooks, programRoomResponsibilities as jobs, timestamp } from '#main/db/index.ts';
@@ -52,7 +52,7 @@ export function replaceJobHooks(job: JobRow): void {
         config: { cron, ...(timezone && { timezone }), catchUpMissed: true },
       });
   }
-  playbookTriggers.syncPlaybookTrigger(playbookId, title, triggerOf(cadence), workspaceId);
+  playbookTriggers.syncPlaybookTrigger(playbookId, title, triggerOf(cadence), workspaceId, true);
   makeUpMissed(job);
   const first = db
     .select({ id: hooks.id })
@@ -75,6 +75,10 @@ const makeUpMissed = (job: JobRow): void =>
 export function switchJobHooks(job: JobRow, active: boolean): boolean {
   const { workspaceId, playbookId, title } = job;
   const db = getDb();
+  const trigger = triggerOf(acceptedEntryOf(job).cadence);
+  // The workflow's own page shows by it whether the job is on.
+  const shown = { ...trigger, enabled: trigger.enabled && active };
+  db.update(playbooks).set({ trigger: shown }).where(eq(playbooks.id, playbookId)).run();
   const afresh = { consecutiveDependencyFailureCount: 0, dependencyBlockerReason: null };
   const { changes } = db
     .update(hooks)
@@ -87,12 +91,7 @@ export function switchJobHooks(job: JobRow, active: boolean): boolean {
       .where(eq(playbooks.id, playbookId))
       .run();
     // It keeps the hooks off when the room's background checks have taken the playbook over.
-    playbookTriggers.syncPlaybookTrigger(
-      playbookId,
-      title,
-      triggerOf(acceptedEntryOf(job).cadence),
-      workspaceId,
-    );
+    playbookTriggers.syncPlaybookTrigger(playbookId, title, trigger, workspaceId, true);
     makeUpMissed(job);
   }
   // What it waited for is looked at again at its next firing.
@@ -101,6 +100,16 @@ export function switchJobHooks(job: JobRow, active: boolean): boolean {
     releaseWork({ kind: 'hook', workId: id });
   scheduler.reload();
   return changes > 0;
+}
+
+/** Earlier versions left the switch of a paused job's workflow on: another name would start it. */
+export function showPausedJobs(): void {
+  const paused = getDb().select({ id: jobs.playbookId }).from(jobs).where(ne(jobs.status, 'active'));
+  getDb()
+    .update(playbooks)
+    .set({ trigger: sql`json_set(${playbooks.trigger}, '$.enabled', json('false'))` })
+    .where(and(inArray(playbooks.id, paused), sql`${playbooks.trigger} ->> '$.enabled' = 1`))
+    .run();
 }
 
 /** Earlier versions blocked every job of a room that lacked an account or a file. Now each waits for its own. */

@@ -1,9 +1,17 @@
 import { eq } from 'drizzle-orm';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { connections, feedItems, getDb, hooks, programRoomSetups, programs } from '#main/db/index.ts';
+import {
+  connections,
+  feedItems,
+  getDb,
+  hooks,
+  playbooks,
+  programRoomSetups,
+  programs,
+} from '#main/db/index.ts';
 import { startHooks } from '#main/engine/index.ts';
 import { addKnowledgeDoc } from '#main/knowledge/index.ts';
-import { updatePlaybook } from '#main/runtime/index.ts';
+import { getPlaybook, updatePlaybook } from '#main/runtime/index.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { changeGmailConnection } from '../cards/replies/replyRoom.fixture.ts';
@@ -28,7 +36,7 @@ import { addStandingRule } from '../workspace/standingRules.ts';
 import { activateProgramRoomResponsibilities } from './activateJobs.ts';
 import { executableCadence } from './cadence.ts';
 import { jobClaims } from './claims.ts';
-import { blockJob, unblockJobsOfEarlierVersions } from './jobHooks.ts';
+import { blockJob, showPausedJobs, unblockJobsOfEarlierVersions } from './jobHooks.ts';
 import { acceptedSetupOf, listJobRows } from './jobRows.ts';
 import { addRoomWithJobs, HEALTH_CHECK, HOURLY } from './jobs.fixture.ts';
 import { listProgramRoomResponsibilities, setProgramRoomResponsibilityPaused } from './jobStatus.ts';
@@ -116,6 +124,33 @@ it('runs at the times that its workflow was given, also once it was paused and r
   pause(job!.id, false);
   expect(cron()).toMatchObject({ cron: '0 9 * * 2' });
   expect(jobs()[0]?.cadence.description).toBe('Tuesdays at 9:00 AM');
+});
+
+it('follows the page of its workflow: another time or name starts nothing that is paused, its switch does', () => {
+  const { jobs } = addRoomWithJobs({ cadence: HOURLY });
+  const id = activate()[0]!.playbookId;
+  const trigger = (enabled: boolean) => ({ type: 'schedule' as const, enabled, schedule: '0 9 * * 2' });
+  const now = () => [
+    jobs()[0]?.status,
+    jobs()[0]?.cadence.schedule,
+    hooksOn(),
+    getPlaybook(id)?.trigger?.enabled,
+  ];
+  pause(jobs()[0]!.id);
+  // As an earlier version has left it.
+  getDb()
+    .update(playbooks)
+    .set({ trigger: { type: 'schedule', enabled: true, schedule: '0 * * * *' } })
+    .run();
+  showPausedJobs();
+  updatePlaybook({ id, name: 'Orders' });
+  expect(now()).toEqual(['paused', '0 * * * *', [false], false]);
+  updatePlaybook({ id, trigger: trigger(false) });
+  expect(now()).toEqual(['paused', '0 9 * * 2', [false], false]);
+  updatePlaybook({ id, trigger: trigger(true) });
+  expect(now()).toEqual(['active', '0 9 * * 2', [true], true]);
+  updatePlaybook({ id, trigger: trigger(false) });
+  expect(now()).toEqual(['paused', '0 9 * * 2', [false], false]);
 });
 
 it('blocks a job at its next firing once the accepted setup has changed', () => {

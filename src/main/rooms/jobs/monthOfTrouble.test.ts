@@ -49,6 +49,11 @@ async function turnTo(day: number, hour: number): Promise<void> {
   await pass((new Date(2031, 2, day, hour, 0, 1).getTime() - Date.now()) / 60_000);
   await rest();
   releaseEndedHolds();
+  // A vendor that is back is asked first, and what waited for it is released with the answer.
+  await vi.waitFor(() => {
+    releaseEndedHolds();
+    expect(isVendorAway || !listHeldWork(W).some(({ cause }) => cause === 'model')).toBe(true);
+  }, PATIENCE);
   // What was released has to begin before it can end.
   await new Promise((done) => setTimeout(done, 20));
   await rest();

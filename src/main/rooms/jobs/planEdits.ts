@@ -29,6 +29,7 @@ import {
   type AcceptedSetup,
   type JobRow,
 } from './jobRows.ts';
+import { setProgramRoomResponsibilityPaused } from './jobStatus.ts';
 
 export const WORKFLOW_NOT_FOUND = 'Workflow not found in this room.';
 const OWNER_ADDED = '-owner-added';
@@ -178,18 +179,25 @@ export function setRoomJobSchedule(
   changeRoomJobCadence(workspaceId, programId, responsibilityKey, jobCadenceOf(schedule));
 }
 
-/** A job's workflow has been given other times. The room's plan takes them over, or it would set its own again. */
+/**
+ * What the owner says of a job's schedule on the page of its workflow is said of the job. The plan takes over the times,
+ * or it would set its own again, and the job is paused or goes on.
+ */
 export function followPlaybookSchedule(
   workspaceId: string,
   playbookId: string,
   { type, enabled, schedule, timezone }: TriggerConfig,
 ): boolean {
-  const job = type === 'schedule' && enabled && schedule ? jobOfPlaybook(workspaceId, playbookId) : undefined;
+  const job = type === 'schedule' && schedule ? jobOfPlaybook(workspaceId, playbookId) : undefined;
   if (!job || !schedule) return false;
+  const { id, programId, responsibilityKey } = job;
   const { cadence } = acceptedEntryOf(job);
-  if (cadence.mode !== 'event' && cadence.schedule === schedule && cadence.timezone === timezone)
-    return false;
-  const times = { ...jobCadenceOf(schedule), timezone };
-  changeRoomJobCadence(workspaceId, job.programId, job.responsibilityKey, times);
+  if (cadence.mode === 'event' || cadence.schedule !== schedule || cadence.timezone !== timezone) {
+    const times = { ...jobCadenceOf(schedule), timezone };
+    changeRoomJobCadence(workspaceId, programId, responsibilityKey, times);
+  }
+  // A blocked job is off, and what blocks it is settled in its room.
+  if (enabled || job.status === 'active')
+    setProgramRoomResponsibilityPaused(workspaceId, programId, id, !enabled);
   return true;
 }
