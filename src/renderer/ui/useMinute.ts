@@ -19,3 +19,8 @@ const currentMinute = () => Math.floor(Date.now() / 60_000) * 60_000;
 
 /** The start of the current minute in epoch milliseconds; draws its caller again when the next one begins. */
 export const useMinute = () => useSyncExternalStore(subscribe, currentMinute);
+
+const currentDay = () => new Date().toDateString();
+
+/** Today; draws its caller again when the next day begins, for what leaves the date out on its own day. */
+export const useDay = () => useSyncExternalStore(subscribe, currentDay);
