@@ -30,6 +30,12 @@ const sharing = testFiles.filter(
     !needVite.includes(file) &&
     !NEEDS_OWN_PROCESS.test(readFileSync(file, 'utf8')),
 );
+/** They start one application after another in a few processes, each with one browser. */
+const applications = testFiles.filter((file) => {
+  if (!file.startsWith('tests/') || needVite.includes(file)) return false;
+  const text = readFileSync(file, 'utf8');
+  return text.includes('testApp(') && !text.includes('ownBrowser');
+});
 
 const waiting = (patienceMs: number) => ({
   testTimeout: Math.max(2 * patienceMs, 60_000),
@@ -52,6 +58,14 @@ const asTheyStand = {
   experimental: { viteModuleRunner: false, nodeLoader: false },
 };
 
+const sharedProcess = { isolate: false, setupFiles: ['tests/support/setupSharing.js'] };
+
+const withApplication = {
+  ...waiting(APPLICATION_PATIENCE_MS),
+  // Each of its steps has that patience. How many there are says nothing about whether it works.
+  testTimeout: 180_000,
+};
+
 export default defineConfig({
   test: {
     projects: [
@@ -66,21 +80,27 @@ export default defineConfig({
       {
         test: {
           ...asTheyStand,
-          ...waiting(APPLICATION_PATIENCE_MS),
-          // Each of its steps has that patience. How many there are says nothing about whether it works.
-          testTimeout: 180_000,
+          ...withApplication,
           name: 'whole application',
           include: ['tests/**/*.test.ts'],
-          exclude: needVite,
+          exclude: [...needVite, ...applications],
         },
       },
       {
         test: {
           ...asTheyStand,
+          ...withApplication,
+          ...sharedProcess,
+          name: 'whole application, shared',
+          include: applications,
+        },
+      },
+      {
+        test: {
+          ...asTheyStand,
+          ...sharedProcess,
           name: 'node, shared',
           include: sharing,
-          isolate: false,
-          setupFiles: [...asTheyStand.setupFiles, 'tests/support/setupSharing.js'],
         },
       },
       {

@@ -38,7 +38,7 @@ beforeAll(async () => {
   // The log is part of what is searched below.
   vi.stubEnv('LOG_LEVEL', 'trace');
   models = await startModelStandIns({ answer });
-  app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
+  app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' }, ownBrowser: true });
   standIn(ownerQuestions, { confirm: async () => true });
   folder = join(`${app.dataDir}-folder`, 'orders');
   mkdirSync(folder, { recursive: true });

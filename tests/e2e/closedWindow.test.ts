@@ -21,7 +21,10 @@ const untilNothingRuns = (dataDir: string) => vi.waitFor(() => expect(processesO
 test('a schedule fires while the window is closed, and the next start shows what came of it', async () => {
   const models = await startModelStandIns({ answer: () => ['All orders are packed.'] });
   onTestFinished(() => models.stop());
-  const { tavrin, page, dataDir, stop } = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
+  const { tavrin, page, dataDir, stop } = await testApp({
+    env: { ...models.env, TAVRIN_OFFLINE: '1' },
+    ownBrowser: true,
+  });
   onTestFinished(stop);
   const showNotification = vi.fn<Desktop['showNotification']>();
   onTestFinished(provide<Partial<Desktop>>(desktop, { showNotification }));

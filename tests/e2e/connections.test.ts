@@ -18,7 +18,7 @@ beforeAll(async () => {
   // The log is part of what is searched below.
   vi.stubEnv('LOG_LEVEL', 'trace');
   const env = { TAVRIN_NPM_REGISTRY_URL: NOWHERE, TAVRIN_ADVISORY_URL: NOWHERE };
-  app = await testApp({ env });
+  app = await testApp({ env, ownBrowser: true });
   standIn(ownerQuestions, { confirm: async () => true });
 });
 afterAll(() => app.stop());

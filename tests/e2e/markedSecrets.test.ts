@@ -155,6 +155,7 @@ beforeAll(async () => {
   ]);
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({
+    ownBrowser: true,
     env: {
       ...Object.fromEntries(baseUrls),
       ...gmail.env,

@@ -9,6 +9,7 @@ import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
 import { APPLICATION_PATIENCE_MS } from './patience.ts';
+import { sharedBrowser } from './sharedBrowser.ts';
 import { testKeychain } from './testKeychain.ts';
 
 const NOBODY = 'http://127.0.0.1:1';
@@ -35,8 +36,8 @@ export interface TestApp {
 }
 
 /**
- * The whole application, with its real window, store and channel, on a data folder of its own. One for
- * each test file: what it keeps for the process can't be started twice.
+ * The whole application, with its real window, store and channel, on a data folder of its own. Only one at a
+ * time runs in a process.
  */
 export async function testApp({
   env = {},
@@ -44,9 +45,12 @@ export async function testApp({
   keychain = { ...testKeychain(), ready: Promise.resolve(), isLocked: () => false, close: () => {} },
   desktop = {},
   withWizard = false,
+  ownBrowser = false,
 }: {
   /** Signing in leads to the older first run instead of Home. */
   withWizard?: boolean;
+  /** For a test that looks at the browser's process or profile. It also gets a process of its own. */
+  ownBrowser?: boolean;
   desktop?: Partial<Desktop>;
   env?: Record<string, string>;
   dataDir?: string;
@@ -68,6 +72,7 @@ export async function testApp({
     standIns: {
       keychain,
       browserSwitches,
+      startBrowser: ownBrowser ? undefined : sharedBrowser,
       desktop: {
         openExternal: async (url) => void opened.push(url),
         showNotification: () => {},

@@ -11,7 +11,7 @@ import { provide } from '#main/contracts/service.ts';
 import { createDesktop } from './desktop/index.ts';
 import { openKeychain, type OpenKeychain } from './keychain/index.ts';
 import { createPageRenderer } from './pages/index.ts';
-import { startAppWindows } from './window/index.ts';
+import { startAppWindows, type AppWindowsOptions } from './window/index.ts';
 import { forgetBrowser, rememberBrowser } from './window/rememberedBrowser.js';
 
 export interface DesktopOptions {
@@ -26,6 +26,7 @@ export interface DesktopOptions {
     desktop?: Partial<Desktop>;
     /** For the window's browser, besides its own. */
     browserSwitches?: readonly string[];
+    startBrowser?: AppWindowsOptions['startBrowser'];
   };
 }
 
@@ -53,6 +54,7 @@ export function startDesktop({
     icon,
     reachableHosts,
     extraArgs: standIns.browserSwitches,
+    startBrowser: standIns.startBrowser,
     onShown: () => rememberBrowser(userDataDir, browserPath),
     onUnusable: () => forgetBrowser(userDataDir),
   });

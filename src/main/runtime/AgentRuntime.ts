@@ -221,7 +221,12 @@ export class AgentRuntime implements AgentRuntimeContract {
     return true;
   }
 
-  /** Stops every turn and waits until each has written its last. No new one starts. */
+  /** Takes messages again after a `shutdown()`. */
+  open(): void {
+    this.isClosing = false;
+  }
+
+  /** Stops every turn and waits until each has written its last. No new one starts until `open()`. */
   async shutdown(): Promise<void> {
     this.isClosing = true;
     for (const abort of this.running.values()) abort.abort(QUIT_REASON);

@@ -7,6 +7,7 @@ import { agentRuntime } from './theRuntime.ts';
 
 /** Makes agents answer. What it returns stops their turns and waits for what they still write. */
 export function startAgentRuntime(): () => Promise<void> {
+  agentRuntime.open();
   provide(patternMemory, { pruneStalePatterns });
   const stopForgettingTurns = startForgettingTurns();
   return async () => {

@@ -23,6 +23,8 @@ export interface AppWindowsOptions {
   /** File with the icon that the window has before its page is there. */
   icon?: string;
   extraArgs?: readonly string[];
+  /** In place of a browser of its own for each window. */
+  startBrowser?: typeof startWindowBrowser;
   /** Called whenever the browser has brought up a window. */
   onShown?: () => void;
   /** Called when the browser cannot bring one up, for a reason of its own. */
@@ -46,6 +48,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
     icon,
     headless = !hasDisplay(),
     extraArgs: args = [],
+    startBrowser: startOwnBrowser = startWindowBrowser,
     onShown = () => {},
     onUnusable = () => {},
   } = options;
@@ -60,7 +63,7 @@ export function startAppWindows(options: AppWindowsOptions): RunningAppWindows {
   const start = windowBrowserStart(browserOptions);
   async function startBrowser(): Promise<WindowBrowser> {
     try {
-      return await startWindowBrowser(browserOptions);
+      return await startOwnBrowser(browserOptions);
     } catch (error) {
       if (error instanceof BrowserStartError && error.isBrowsersOwn) onUnusable();
       throw error;

@@ -40,7 +40,7 @@ export interface WindowBrowser extends Pick<
  */
 const START_ADDRESS = `data:${WINDOW_CLASS}?,`;
 
-interface WindowBrowserOptions extends BrowserProcessOptions {
+export interface WindowBrowserOptions extends BrowserProcessOptions {
   icon?: string | undefined;
 }
 
