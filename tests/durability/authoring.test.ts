@@ -58,10 +58,7 @@ async function startIn(worker: ChildProcess, now: number) {
 test('a sentence becomes a workflow that mails once, though the process is killed at every stage', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'tavrin-authoring-'));
   const gmail = await new GmailStandIn().start();
-  const models = await startModelStandIns({
-    answer: (request) =>
-      answerFriendly(request).filter((part) => typeof part === 'string' || !('pause' in part)),
-  });
+  const models = await startModelStandIns({ answer: answerFriendly });
   onTestFinished(async () => {
     gmail.stop();
     await models.stop();

@@ -24,7 +24,7 @@ beforeAll(async () => {
     answer(request) {
       // Its first mistake is to say nothing at all.
       if (request.tools.includes('propose_semantic_plan') && plannerCalls++ === 0) return [];
-      return answerFriendly(request).filter((part) => typeof part === 'string' || !('pause' in part));
+      return answerFriendly(request);
     },
   });
   await gmail.start();

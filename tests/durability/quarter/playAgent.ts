@@ -8,7 +8,7 @@ export function playAgent(request: ModelRequest): Part[] {
   const { body, tools } = request;
   const said = JSON.stringify(body.messages);
   const work = [...WORKFLOWS, ...JOBS].find((each) => said.includes(taskOf(each)));
-  if (!work || tools.length === 0) return withoutPauses(answerFriendly(request));
+  if (!work || tools.length === 0) return answerFriendly(request);
   const results = resultsIn(body);
   const next = callsFor(work).find(({ name }) => {
     const tries = results.filter((result) => result.name === name);
@@ -44,6 +44,3 @@ function callsFor(work: Work): { name: string; input: object }[] {
     ...(sends ? [{ name: `mcp_${reads}_gmail_send`, input: mail }] : []),
   ];
 }
-
-const withoutPauses = (parts: Part[]): Part[] =>
-  parts.filter((part) => typeof part === 'string' || !('pause' in part));

@@ -92,8 +92,9 @@ function plausibleText(prompt: string): string {
   ].join('\n\n');
 }
 
-const wordByWord = (part: Part): Part[] =>
-  typeof part === 'string' ? (part.match(/\s*\S+/g) ?? []).flatMap((word) => [word, { pause: 20 }]) : [part];
+/** An answer arrives in pieces. */
+const lineByLine = (part: Part): Part[] =>
+  typeof part === 'string' ? (part.match(/[^\n]+\n*|\n+/g) ?? []) : [part];
 
 /** The script whose words the owner has typed, what is remembered of a question, or else a plausible answer. */
 export function answerFriendly(request: ModelRequest): Part[] {
@@ -121,7 +122,7 @@ export function answerFriendly(request: ModelRequest): Part[] {
     answerAboutKnowledge({ prompt });
   if (report) return [report];
   const collected = answerAsCollector(request);
-  if (collected) return [{ pause: 300 }, ...collected];
+  if (collected) return collected;
   const { said, results } = lastExchange(body);
   if (tools.includes('finalize_step_candidate')) return answerAsCompileAgent(results);
   if (tools.includes('finish_card_action')) return answerAsPressedButton(results);
@@ -129,7 +130,7 @@ export function answerFriendly(request: ModelRequest): Part[] {
   const inReview = answerAsReviewer(said, results, tools);
   if (inReview) return inReview;
   const inNewRoom = answerAsInterviewer(request, said, results);
-  if (inNewRoom) return inNewRoom.flatMap(wordByWord);
+  if (inNewRoom) return inNewRoom.flatMap(lineByLine);
   const inWorkflow = answerAsFolderSummary(said, results, tools);
   if (inWorkflow) return inWorkflow;
   if (vendor === 'anthropic' && said.startsWith('# Goal') && said.includes('render_stock_brief'))
@@ -139,5 +140,5 @@ export function answerFriendly(request: ModelRequest): Part[] {
     .replace(/[.!?]+$/, '');
   const script = offlineScripts.find(({ words, tool }) => words === typed && tools.includes(tool));
   const parts = script?.answer(results, tools) ?? [answerFromMemory(said, body) ?? plausibleText(prompt)];
-  return [{ pause: 300 }, ...parts.flatMap(wordByWord)];
+  return parts.flatMap(lineByLine);
 }

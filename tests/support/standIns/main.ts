@@ -5,7 +5,7 @@
 import { startFinnhubStandIn } from './finnhubStandIn.ts';
 import { GmailStandIn } from './gmail/gmailStandIn.ts';
 import { fillSampleInbox } from './gmail/sampleInbox.ts';
-import { startModelStandIns } from './modelStandIns.ts';
+import { startModelStandIns, type ModelRequest, type Part } from './modelStandIns.ts';
 import { answerFriendly } from './friendlyAnswer.ts';
 import { fillSampleCalendar } from './offline/calendar.ts';
 import { addSampleReceipts, offlineBooks } from './offline/expenses.ts';
@@ -17,6 +17,17 @@ import { startWebStandIn } from './web/webStandIn.ts';
 
 const NOBODY = 'http://127.0.0.1:1';
 
+/** An agent thinks for a moment, and then writes word by word. */
+function answerInTime(request: ModelRequest): Part[] {
+  const parts = answerFriendly(request);
+  if (request.tools.length === 0) return parts;
+  const slowly = (part: Part): Part[] =>
+    typeof part === 'string'
+      ? (part.match(/\s*\S+|\s+$/g) ?? []).flatMap((word) => [word, { pause: 20 }])
+      : [part];
+  return [{ pause: 300 }, ...parts.flatMap(slowly)];
+}
+
 const web = await startWebStandIn();
 const finnhub = await startFinnhubStandIn();
 const procurement = await startRfpStandIns();
@@ -27,7 +38,7 @@ fillSampleCalendar(gmail);
 addSampleReceipts(gmail.mailbox);
 offlineBooks.standIn = quickbooks;
 offlineShop.url = (await startShop()).url;
-const { env } = await startModelStandIns({ answer: answerFriendly });
+const { env } = await startModelStandIns({ answer: answerInTime });
 console.log(
   JSON.stringify({
     TAVRIN_BROWSER_LOOPBACK_ONLY: '1',

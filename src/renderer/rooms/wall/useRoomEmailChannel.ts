@@ -2,7 +2,8 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { programOwnsRfpPipeline, type ProgramDefinition } from '#shared/rooms/index.ts';
 import type { RoomEmailChannel } from './wallTabs.ts';
 
-const POLL_MS = 30_000;
+/** Whoever has just switched a channel on waits to see its mail read. */
+const POLL_MS = { idle: 30_000, beforeFirstCheck: 1000 };
 
 /** How mail reaches a room; undefined while that is being read. */
 export function useRoomEmailChannel(
@@ -14,7 +15,13 @@ export function useRoomEmailChannel(
   const takesIntake = enabled && program !== undefined && !programOwnsRfpPipeline(programId);
   const { data, isLoading } = api.programs.emailIntakeStatus.useQuery(
     { workspaceId, programId },
-    { enabled: takesIntake, refetchInterval: POLL_MS },
+    {
+      enabled: takesIntake,
+      refetchInterval({ state }) {
+        const channel = state.data?.channel;
+        return POLL_MS[channel?.enabled && !channel.lastSyncAt ? 'beforeFirstCheck' : 'idle'];
+      },
+    },
   );
   const hasPilot = enabled && programOwnsRfpPipeline(programId);
   const pilot = api.rfp.emailPilotStatus.useQuery({ workspaceId }, { enabled: hasPilot });

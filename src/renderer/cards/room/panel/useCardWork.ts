@@ -3,7 +3,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 
 /** Reads again everything that a change of a card shows in. */
 export function useRefreshCards(room: { workspaceId: string; programId: string }) {
-  const { programs, todos } = api.useUtils();
+  const { programs, todos, home, feed } = api.useUtils();
   return () =>
     Promise.all([
       programs.roomResults.invalidate(room),
@@ -12,6 +12,8 @@ export function useRefreshCards(room: { workspaceId: string; programId: string }
       programs.roomSenderCards.invalidate(room),
       todos.list.invalidate(),
       todos.queueItems.invalidate(),
+      home.decisionStack.invalidate(),
+      feed.listItems.invalidate(),
     ]);
 }
 
