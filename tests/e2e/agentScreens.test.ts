@@ -15,6 +15,7 @@ import { listCustomTools, toolRegistry } from '#main/tools/index.ts';
 import { BUILT_IN_TOOL_CATALOG } from '#shared/builtInToolCatalog.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -39,7 +40,7 @@ afterAll(async () => {
   await models.stop();
 });
 
-const open = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const open = (path: string) => openScreen(app.page, path);
 const find = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
 /** By keyboard: toasts lie over some of the buttons. */
 async function press(name: string, role = 'button') {

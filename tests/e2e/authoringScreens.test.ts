@@ -4,6 +4,7 @@ import { authoringSessions, chatMessages, getDb, playbooks, workflowRuns } from 
 import { ownerQuestions } from '#main/platform/index.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -70,7 +71,7 @@ test(
     await press('Back to Workflows');
     await see('Workflows that you have begun');
     await control('link', 'Monday folder summary').wait();
-    await app.page.goto(new URL('/?view=chat', app.page.url()).href);
+    await openScreen(app.page, '/?view=chat');
     await app.page.locator('aside[aria-label=Chats] button[title^="Every Monday"]').click();
     await press('Confirm');
     expect(app.page.url()).toContain('/playbooks/new?authoringSessionId=');

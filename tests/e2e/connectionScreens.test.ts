@@ -4,6 +4,7 @@ import { listConnections, mcpBridge, readConnectionConfig } from '#main/connecti
 import { ownerQuestions } from '#main/platform/index.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 const TOKEN = 'sk-acme-Zq81xPL0v7';
@@ -31,7 +32,7 @@ const added = () => listConnections().filter(({ type }) => type === 'Custom');
 
 test('the owner adds a server, edits it without losing its token and switches one tool off', async () => {
   const { page } = app;
-  await page.goto(new URL('/settings?section=connections', page.url()).href);
+  await openScreen(page, '/settings?section=connections');
   await see('Google Workspace');
   await press('Add connection');
   await press('Custom server');
@@ -91,7 +92,7 @@ test('the owner adds a server, edits it without losing its token and switches on
       .map((box) => (box as HTMLInputElement).checked)
       .wait(),
   ).toBe(false);
-  await page.goto(new URL('/marketplace', page.url()).href);
+  await openScreen(page, '/marketplace');
   await see('1 switched off');
   await expectAccessible(page);
 });

@@ -6,6 +6,7 @@ import { addAgent, WORKSPACE } from '#main/rooms/definitions/room.fixture.ts';
 import { programRoomIncludesAgent } from '#main/rooms/definitions/roomAgents.ts';
 import { roomRow } from '#main/rooms/definitions/roomBinding.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -33,7 +34,7 @@ afterAll(async () => {
 
 const FIELD = 'textarea[aria-label="Message the room"]';
 const see = (text: string) => app.page.locator(`::-p-text(${text})`).wait();
-const open = () => app.page.goto(new URL('/programs/kv-shipments', app.page.url()).href);
+const open = () => openScreen(app.page, '/programs/kv-shipments');
 const lastTurn = () =>
   models.requests
     .map(({ body }) => JSON.stringify(body))
@@ -109,7 +110,7 @@ test('a reply that searched is saved as a workflow, and one that only talked is 
 
 test('an agent joins a room from its direct chat', async () => {
   setProgramFlag(WORKSPACE, 'programs.oneTeammate', false);
-  await app.page.goto(new URL(`/programs/direct/${addAgent('penny')}`, app.page.url()).href);
+  await openScreen(app.page, `/programs/direct/${addAgent('penny')}`);
   await app.page.locator('button ::-p-text(Add to a room)').click();
   await app.page.locator('[role=menu] ::-p-text(Quote Desk)').click();
   await see('Added to the crew');

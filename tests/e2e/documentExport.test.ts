@@ -5,6 +5,7 @@ import { createArtifact } from '#main/documents/index.ts';
 import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
@@ -31,7 +32,7 @@ test('the export holds what the owner has just typed, and says what it lacks', a
     NewArtifactSchema.parse({ workspaceId, name: 'Quote', type: 'document', content }),
   );
   await page.setViewport({ width: 900, height: 600 });
-  await page.goto(new URL(`/artifacts/${id}`, page.url()).href);
+  await openScreen(page, `/artifacts/${id}`);
   await page.locator('.bn-editor ::-p-text(Sixteen letters)').click();
   await page.keyboard.press('End');
   await page.keyboard.type(' of brass');

@@ -10,6 +10,7 @@ import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { markdownOf, NewArtifactSchema } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
@@ -25,7 +26,7 @@ afterAll(() => app.stop());
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const open = (path: string) => openScreen(app.page, path);
 const add = (name: string, content: string, folder?: string) =>
   createArtifact(NewArtifactSchema.parse({ workspaceId, name, type: 'document', content, folder })).id;
 const shownTabs = () =>

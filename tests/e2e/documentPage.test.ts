@@ -6,6 +6,7 @@ import { storeApiKey } from '#main/models/index.ts';
 import { markdownOf, NewArtifactSchema } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -35,7 +36,7 @@ afterAll(async () => {
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const open = (path: string) => openScreen(app.page, path);
 const storedText = (id: string) => markdownOf(requireArtifact(id).content, 'blocknote');
 
 function agentWrites(artifactId: string, markdown: string) {

@@ -7,6 +7,7 @@ import { requireArtifact } from '#main/documents/index.ts';
 import { WIDE_PNG } from '#main/files/office/office.fixture.ts';
 import { storeApiKey } from '#main/models/index.ts';
 import { convertWithLibreOffice, printedText, testWithLibreOffice } from '../support/libreOffice.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { type ModelStandIns, startModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
@@ -84,7 +85,7 @@ testWithLibreOffice(
     const { page } = app;
     const [word] = await convertWithLibreOffice({ 'Quote.html': QUOTE }, 'docx:MS Word 2007 XML');
     writeFileSync(join(app.dataDir, 'Quote.docx'), word!);
-    await page.goto(new URL('/artifacts', page.url()).href);
+    await openScreen(page, '/artifacts');
     await named('New', 'button').wait();
     await drop(join(app.dataDir, 'Quote.docx'));
     await press('Keep file');
@@ -112,7 +113,7 @@ testWithLibreOffice(
     const html = await exported('html');
     const pdf = await exported('pdf');
 
-    await page.goto(new URL('/artifacts', page.url()).href);
+    await openScreen(page, '/artifacts');
     await press('New');
     await press('Draft with AI…', 'menuitem');
     await press('Slide deck');

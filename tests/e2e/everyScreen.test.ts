@@ -5,6 +5,7 @@ import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { callFromPage } from '../support/callFromPage.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
@@ -99,7 +100,7 @@ async function openAll(): Promise<void> {
 test('every place opens by keyboard, is accessible and complains of nothing', patiently, async () => {
   await openAll();
   for (const path of FURTHER) {
-    await app.page.goto(new URL(path, app.page.url()).href);
+    await openScreen(app.page, path);
     await expectSound(path);
   }
 });
@@ -110,7 +111,7 @@ test('and so it does with work in it', patiently, async () => {
   addKnowledgeDoc({ workspaceId, title: 'Warranty', content: 'Lit signs are covered for 3 years.' });
   await callFromPage(app.page, 'mutation', 'solutionPacks.install', { workspaceId, packId: 'stock-watch' });
   await callFromPage(app.page, 'mutation', 'todos.create', { workspaceId, title: 'Call the mill' });
-  await app.page.goto(new URL('/', app.page.url()).href);
+  await openScreen(app.page, '/');
   await app.page.waitForSelector(`${RAIL} a[href="/programs/orders"]`);
   await openAll();
 });

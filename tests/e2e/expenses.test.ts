@@ -6,6 +6,7 @@ import { installSolutionPack } from '#main/packs/index.ts';
 import { createFromIntent, skipRoomSetup } from '#main/rooms/setup/index.ts';
 import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { QUICKBOOKS_CONNECTION } from '../support/standIns/connectQuickbooks.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
@@ -42,7 +43,7 @@ afterAll(async () => {
 
 const WALL = 'aside[aria-label=Wall]';
 const ASKING = '[role=alertdialog]';
-const go = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const go = (path: string) => openScreen(app.page, path);
 const textOf = (where: string) =>
   app.page.$$eval(where, (found) => found.map((one) => (one as HTMLElement).innerText).join('\n'));
 const see = (text: string, where = WALL) => expect.poll(() => textOf(where)).toContain(text);

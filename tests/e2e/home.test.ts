@@ -19,6 +19,7 @@ import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
 import { callFromPage } from '../support/callFromPage.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import {
@@ -185,7 +186,7 @@ async function reviewMail() {
     .all()
     .find(({ name }) => /google|gmail/i.test(name));
   await verifyEmailSource({ workspaceId, programId: 'inbox', connectionId: google?.id ?? '' });
-  await app.page.goto(new URL('/programs/inbox', app.page.url()).href);
+  await openScreen(app.page, '/programs/inbox');
   await see('newest unread at', 'aside[aria-label=Wall]');
   return mail;
 }
@@ -209,7 +210,7 @@ test('a busy day, settled from Home', { timeout: 300_000 }, async () => {
     { userMessage: 'The lease ends in May.' },
   );
 
-  await page.goto(new URL('/', page.url()).href);
+  await openScreen(page, '/');
   await see('One agent is waiting for 2 answers from you', 'h1');
   await see('2 waiting on you', 'nav');
   await see('What do you charge for an hour?');
@@ -244,8 +245,10 @@ test('a busy day, settled from Home', { timeout: 300_000 }, async () => {
 
   // Last, since what these runs find is news for Home too.
   await press('blue', 'Which colour');
-  await eventually(() => statusOf(runs.question)).toBe('completed');
   await press('Approve', 'Price check');
-  await eventually(() => statusOf(runs.approval)).toBe('completed');
+  await eventually(() => [statusOf(runs.question), statusOf(runs.approval)]).toEqual([
+    'completed',
+    'completed',
+  ]);
   await see('The signs will be blue.');
 });

@@ -20,6 +20,7 @@ import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { chatChannel, type AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { callFromPage } from '../support/callFromPage.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GMAIL_CONNECTION } from '../support/standIns/gmail/connectGmail.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
@@ -193,7 +194,7 @@ async function ask(content: string, more: object = {}) {
 
 const press = (text: string, within = 'aside[aria-label=Wall]') =>
   app.page.locator(`${within} button:enabled::-p-text(${text})`).click();
-const go = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const go = (path: string) => openScreen(app.page, path);
 
 const walks: Record<Road, () => Promise<unknown>> = {
   async mail() {

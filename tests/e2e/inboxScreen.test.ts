@@ -3,6 +3,7 @@ import { preloadMarkdownConversion } from '#main/lib/index.ts';
 import { installSolutionPack } from '#main/packs/index.ts';
 import { checkRoomBackground } from '#main/rooms/jobs/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import type { Mail } from '../support/standIns/gmail/mailbox.ts';
@@ -74,7 +75,7 @@ async function checkBehindItsBack() {
 describe('a day in the Inbox', { timeout: 300_000 }, () => {
   test('opening the room reviews the mailbox', async () => {
     const { page } = app;
-    await page.goto(new URL('/programs/inbox', page.url()).href);
+    await openScreen(page, '/programs/inbox');
     // The only Gmail account needs no choice.
     await eventually(() => textOf()).toMatch(/Reviewed your \d+ newest unread in \d+ conversations at/);
     await see('Review reply', sender('Greg Stone'));

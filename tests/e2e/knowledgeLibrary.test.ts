@@ -12,6 +12,7 @@ import { storeApiKey } from '#main/models/index.ts';
 import { listSkills } from '#main/runtime/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -39,7 +40,7 @@ afterAll(async () => {
 const named = (name: string, role: string) => app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`);
 const press = (name: string, role = 'button') => named(name, role).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const open = (path: string) => openScreen(app.page, path);
 const row = (text: string) => app.page.locator(`::-p-xpath(//main//button[contains(., "${text}")])`);
 const listed = (title: string) => listKnowledgeDocs({ workspaceId }).find((doc) => doc.title === title);
 const storedText = (title: string) => getKnowledgeDoc(listed(title)?.id ?? '')?.content;

@@ -4,6 +4,7 @@ import { captureStateEntity, renderOrganizationFactsBlock, listCompanyFacts } fr
 import { listSkills } from '#main/runtime/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
@@ -19,7 +20,7 @@ const press = (name: string, role = 'button') => named(name, role).click();
 const fill = (name: string, text: string) => named(name, 'textbox').fill(text);
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
 const closed = () => app.page.waitForSelector('[role$=dialog]', { hidden: true });
-const open = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const open = (path: string) => openScreen(app.page, path);
 const row = (text: string) => app.page.locator(`::-p-xpath(//main//li//button[contains(., "${text}")])`);
 
 type Captured = Parameters<typeof captureStateEntity>[0];

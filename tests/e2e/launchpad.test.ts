@@ -4,6 +4,7 @@ import { addKnowledgeDoc } from '#main/knowledge/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
@@ -27,7 +28,7 @@ afterAll(async () => {
 test('a suggestion begins a question, and its turn is pointed to the document that answers it', async () => {
   const { page } = app;
   addKnowledgeDoc({ workspaceId, title: 'Warranty', content: 'Lit signs are covered for 3 years.' });
-  await page.goto(new URL('/?view=chat', page.url()).href);
+  await openScreen(page, '/?view=chat');
   await page.locator('::-p-text(Search workspace)').click();
   await expectAccessible(page);
   await expect.poll(() => getSetting(workspaceId, 'suggestion_clicks')).toContain('"search"');

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agents, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import { getUserProfile } from '#main/knowledge/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startFinnhubStandIn } from '../support/standIns/finnhubStandIn.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -93,7 +94,7 @@ test('a new owner gets a kit of their own, and sees it run', { timeout: 300_000 
   await app.page.locator('nav').wait();
 });
 
-const openSettings = () => app.page.goto(new URL('/settings?section=general', app.page.url()).href);
+const openSettings = () => openScreen(app.page, '/settings?section=general');
 
 test('onboarding is run again for a ready-made program, which waits for what it needs', async () => {
   await openSettings();
@@ -122,7 +123,7 @@ test('onboarding is run again for a ready-made program, which waits for what it 
 });
 
 test("the advanced wizard sets up a role's preset", { timeout: 300_000 }, async () => {
-  await app.page.goto(new URL('/onboarding/advanced', app.page.url()).href);
+  await openScreen(app.page, '/onboarding/advanced');
   await reach('Your AI-powered operations team');
   await press('See how it works');
   await press("Let's set up your workspace");

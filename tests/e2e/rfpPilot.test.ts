@@ -8,6 +8,7 @@ import { runEmailPilotCycle } from '#main/programs/rfp/pilot/worker.ts';
 import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { OWNER, type Mail } from '../support/standIns/gmail/mailbox.ts';
@@ -112,7 +113,7 @@ const answerTo = ({ messageId }: Mail) => mailSent((mail) => mail.header('In-Rep
 
 test('the owner switches on the mail pilot, gets a digest and is answered, and a stranger is not', async () => {
   const { page } = app;
-  await page.goto(new URL('/programs/rfp?wall=channels', page.url()).href);
+  await openScreen(page, '/programs/rfp?wall=channels');
   await fill('Send from', OWNER);
   await fill('Send to', RITA);
   await press('Save');

@@ -7,6 +7,7 @@ import { installSolutionPack, waitForPackConnections } from '#main/packs/install
 import { FEDERAL_RFP_PACK } from '#shared/packs/definitions/rfpPacks.ts';
 import { RFP_APIS_MCP_ID } from '#shared/rfpSources.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { startRfpStandIns } from '../support/standIns/rfpStandIns.ts';
@@ -84,7 +85,7 @@ const stages = () =>
 
 test('from a search with a failing source to a proposal that is submitted and won', async () => {
   const { page } = app;
-  await page.goto(new URL('/programs/rfp', page.url()).href);
+  await openScreen(page, '/programs/rfp');
   await see('No new opportunities');
   await press('Find opportunities', 'body');
   await see('State/local search did not run', '[aria-label="Last search"]');

@@ -3,6 +3,7 @@ import { publishRoomResultTool } from '#main/rooms/cards/publishing/publishRoomR
 import { bindGmail, callAsAgent, replyTo } from '#main/rooms/cards/replies/replyRoom.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { connectGmail } from '../support/standIns/gmail/connectGmail.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import {
@@ -70,7 +71,7 @@ test("a card's question is answered, its reply edited, and sent once", { timeout
   const options = ['Tuesday', 'Friday'].map((day) => ({ value: day, label: day }));
   const missing = [{ key: 'day', label: 'Which day?', options, suggested: 'Tuesday' }];
   await callAsAgent(room, publishRoomResultTool, replyTo(mailId, { draft: 'They come on [day].', missing }));
-  await page.goto(new URL('/programs/orders', page.url()).href);
+  await openScreen(page, '/programs/orders');
 
   await page.locator(`${WALL} h3::-p-text(Dana asks about the chairs)`).click();
   await see('Replace draft placeholders');

@@ -7,6 +7,7 @@ import * as roomSetup from '#main/rooms/setup/index.ts';
 import { activateProgramRoomResponsibilities } from '#main/rooms/jobs/activateJobs.ts';
 import { addRoomWithJobs, HOURLY } from '#main/rooms/jobs/jobs.fixture.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -27,7 +28,7 @@ beforeAll(async () => {
   addAgent('otto');
   activateProgramRoomResponsibilities(room.workspaceId, room.programId);
   roomSetup.skipRoomSetup(room.workspaceId, room.programId);
-  await app.page.goto(new URL(`/programs/${room.programId}?panel=direvi`, app.page.url()).href);
+  await openScreen(app.page, `/programs/${room.programId}?panel=direvi`);
 });
 
 afterAll(async () => {
@@ -126,7 +127,7 @@ test('the owner steers a room from its details, and at last removes it', async (
   await expectAccessible(page);
   await named('Back to Activity').click();
 
-  await page.goto(new URL('?panel=advanced', page.url()).href);
+  await openScreen(page, '?panel=advanced');
   await named('Remove…').click();
   await see('2 standing jobs');
   await named('Remove room').click();

@@ -4,6 +4,7 @@ import { listProgramRoomRequests } from '#main/rooms/requests/index.ts';
 import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import { readRoomExtras } from '#main/rooms/workspace/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
@@ -41,7 +42,7 @@ test('a room made from a sentence interviews its owner, and works only once its 
   });
   if (made.kind !== 'created') throw new Error('No room was made');
   const { programId } = made;
-  await page.goto(new URL(`/programs/${programId}`, page.url()).href);
+  await openScreen(page, `/programs/${programId}`);
 
   await see('What should I look at first?');
   await press('The largest amounts');

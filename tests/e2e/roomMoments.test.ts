@@ -6,6 +6,7 @@ import { askRoom } from '#main/rooms/requests/roomRuns.fixture.ts';
 import { addReviewingRoom, itemOf } from '#main/rooms/reviews/review.fixture.ts';
 import { addFinding, addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -42,7 +43,7 @@ test('a room tells what it did, a problem is dismissed, and a question scrolled 
     reason: 'auth',
     subject: 'Gmail',
   });
-  await page.goto(new URL('/programs/orders', page.url()).href);
+  await openScreen(page, '/programs/orders');
 
   await inLog('::-p-text(Brass is up by a tenth)').wait();
   await inLog('button ::-p-text(Scan details)').click();

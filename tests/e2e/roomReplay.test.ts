@@ -6,6 +6,7 @@ import { storeApiKey } from '#main/models/index.ts';
 import { createFromIntent } from '#main/rooms/setup/index.ts';
 import { listJobRows } from '#main/rooms/jobs/jobRows.ts';
 import { appRouter } from '#main/router/index.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { offlineShop } from '../support/standIns/offline/shopOrder.ts';
@@ -70,7 +71,7 @@ test('a standing job checks a shop’s prices, and its next run repeats that wit
   const intent = `Watch toner prices in the shop at ${shop.url}/catalog`;
   const made = await createFromIntent({ workspaceId, intent, ignorePackMatch: true });
   if (made.kind !== 'created') throw new Error('No room was made');
-  await page.goto(new URL(`/programs/${made.programId}`, page.url()).href);
+  await openScreen(page, `/programs/${made.programId}`);
   await press('The largest amounts');
   await press('Looks good');
   await see('All set.');
@@ -109,7 +110,7 @@ test('a standing job checks a shop’s prices, and its next run repeats that wit
   expect((await nextScheduledRun(playbookId)).answer).toContain('Toner costs $52.');
 
   // Saved steps do no more than the room may.
-  await page.goto(new URL('?panel=advanced', page.url()).href);
+  await openScreen(page, '?panel=advanced');
   await see('Always allowed');
   await press('Revoke');
   await page.waitForSelector('::-p-text(Always allowed)', { hidden: true });

@@ -4,6 +4,7 @@ import { INBOX_WORK_CONTRACT } from '#main/rooms/definitions/inboxWorkContract.t
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { verifyEmailSource } from '#main/rooms/definitions/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { connectGmail, GMAIL_CONNECTION } from '../support/standIns/gmail/connectGmail.ts';
 import { GmailStandIn } from '../support/standIns/gmail/gmailStandIn.ts';
@@ -77,7 +78,7 @@ test('a custom room reviews its mail into sender cards and ranked work', { timeo
     }),
   );
 
-  await page.goto(new URL('/programs/orders', page.url()).href);
+  await openScreen(page, '/programs/orders');
   await press('Review my unread email', '[aria-label="Room actions"]');
   await choose('Full source scan');
   await see('Handled for you · 3');

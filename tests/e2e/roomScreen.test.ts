@@ -5,6 +5,7 @@ import { addAgent, addProgram, WORKSPACE } from '#main/rooms/definitions/room.fi
 import { listProgramRoomRequests } from '#main/rooms/requests/index.ts';
 import { skipRoomSetup } from '#main/rooms/setup/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -20,7 +21,7 @@ beforeAll(async () => {
   addAgent('penny');
   addProgram('orders');
   skipRoomSetup(WORKSPACE, 'orders');
-  await app.page.goto(new URL('/programs/orders', app.page.url()).href);
+  await openScreen(app.page, '/programs/orders');
 });
 
 afterAll(async () => {

@@ -4,6 +4,7 @@ import { createMemory, listMemoryItems } from '#main/knowledge/index.ts';
 import { getApiKey, monthlyBudget } from '#main/models/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
@@ -29,7 +30,7 @@ const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
 
 test('the owner enters, replaces and removes a key, sets a budget and corrects a memory', async () => {
   const { page } = app;
-  await page.goto(new URL('/?view=chat', page.url()).href);
+  await openScreen(page, '/?view=chat');
   await press('Open Settings');
   await see('Required to run anything');
   await expectAccessible(page);
@@ -53,7 +54,7 @@ test('the owner enters, replaces and removes a key, sets a budget and corrects a
   for (const [daysAgo, cost] of [1.2, 0.4, 2, 0.9].entries()) {
     spend.run(`usage-${daysAgo}`, workspaceId, cost, timestamp(Date.now() - daysAgo * 86_400_000));
   }
-  await page.goto(new URL('/settings', page.url()).href);
+  await openScreen(page, '/settings');
   await page.locator('input[type=search]').fill('spending limit');
   await page.locator('::-p-text(Monthly budget)').click();
   await page.waitForSelector('[data-setting=budget]:focus');

@@ -17,6 +17,7 @@ import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { readSlideContent, setTextPlaintext } from '#shared/slides/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
@@ -34,7 +35,7 @@ afterAll(() => app.stop());
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (id: string) => app.page.goto(new URL(`/artifacts/${id}`, app.page.url()).href);
+const open = (id: string) => openScreen(app.page, `/artifacts/${id}`);
 const onSlide = (text: string) => `[data-canvas] [data-element] ::-p-text(${text})`;
 
 async function chord(key: KeyInput, held: KeyInput = 'Control') {

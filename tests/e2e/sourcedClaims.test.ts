@@ -7,6 +7,7 @@ import { toolContext } from '#main/tools/toolContext.fixture.ts';
 import { NewArtifactSchema } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
@@ -71,7 +72,7 @@ test('the claims that an agent placed go out of date with their dataset, and the
   const written = requireArtifact(id).content;
 
   await importSales(2700, 'replace');
-  await page.goto(new URL(`/artifacts/${id}`, page.url()).href);
+  await openScreen(page, `/artifacts/${id}`);
   await see('2 out of date');
   await see('$2,250');
   await expectAccessible(page);

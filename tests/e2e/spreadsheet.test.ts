@@ -12,6 +12,7 @@ import { parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
 import { convertWithLibreOffice, printedText, testWithLibreOffice } from '../support/libreOffice.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { type ModelStandIns, startModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -61,7 +62,7 @@ test('a sheet with formulas and a cell sourced from a dataset is saved and opene
   const { id } = createArtifact(
     NewArtifactSchema.parse({ workspaceId, name: 'Costs', type: 'spreadsheet', content: '' }),
   );
-  await page.goto(new URL(`/artifacts/${id}`, page.url()).href);
+  await openScreen(page, `/artifacts/${id}`);
 
   await click('A1');
   await page.keyboard.type('Rye');

@@ -6,6 +6,7 @@ import { storeApiKey } from '#main/models/index.ts';
 import { NewArtifactSchema, plainTextOf } from '#shared/documents/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { type ModelStandIns, startModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
@@ -32,7 +33,7 @@ const named = (name: string, role: string) => app.page.locator(`::-p-aria([name=
 const press = (name: string, role = 'button') => named(name, role).click();
 const pressInText = (name: string) => app.page.locator(`.bn-editor button::-p-text(${name})`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (path: string) => app.page.goto(new URL(path, app.page.url()).href);
+const open = (path: string) => openScreen(app.page, path);
 const opened = () => requireArtifact(new URL(app.page.url()).pathname.split('/').at(-1) ?? '');
 const storedText = () => plainTextOf(opened().content, 'blocknote');
 

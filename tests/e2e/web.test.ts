@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { callFromPage } from '../support/callFromPage.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { startModelStandIns, type ModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { PAGES } from '../support/standIns/web/site.ts';
@@ -36,7 +37,7 @@ test('an agent searches, reads three pages, and may link to what it has read', a
 
 test('pages that mean harm are refused in plain words', async () => {
   // In a chat that has read nothing yet, the agent opens addresses of its own without a question.
-  await app.page.goto(new URL('/', app.page.url()).href);
+  await openScreen(app.page, '/');
   await app.page.locator('textarea[aria-label="What should get done?"]').fill('hostile pages');
   await app.page.keyboard.press('Enter');
   await see('The address leads to a private or local network');

@@ -5,6 +5,7 @@ import { plainTextOf } from '#shared/documents/index.ts';
 import { readSlideContent } from '#shared/slides/index.ts';
 import { parseSpreadsheetContent } from '#shared/spreadsheets/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { type ModelStandIns, startModelStandIns } from '../support/standIns/modelStandIns.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
@@ -30,7 +31,7 @@ const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
 const opened = () => requireArtifact(new URL(app.page.url()).pathname.split('/').at(-1) ?? '');
 
 async function begin(kind: string, intent: string) {
-  await app.page.goto(new URL('/artifacts', app.page.url()).href);
+  await openScreen(app.page, '/artifacts');
   await press('New');
   await press('Draft with AI…', 'menuitem');
   await press(kind);

@@ -4,6 +4,7 @@ import { callAsPlanner } from '#main/authoring/planner/planner.fixture.ts';
 import { stepStateService } from '#main/authoring/index.ts';
 import { markAllPageToursSeen, upsertSetting } from '#main/db/index.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
+import { openScreen } from '../support/openScreen.ts';
 import { retype } from '../support/retype.ts';
 import { answerFriendly } from '../support/standIns/friendlyAnswer.ts';
 import { useGmail } from '../support/standIns/gmail/useGmail.ts';
@@ -39,7 +40,7 @@ test('a draft is edited on the canvas, and a step that sends is run for real onc
   const session = sessionWith();
   await callAsPlanner(session.id, 'propose_semantic_plan', folderSummaryProposal('.'));
   await page.setViewport({ width: 1280, height: 800 });
-  await page.goto(new URL(`/playbooks/new?authoringSessionId=${session.id}`, page.url()).href);
+  await openScreen(page, `/playbooks/new?authoringSessionId=${session.id}`);
 
   await page.locator('[data-id="mail"]').click();
   await retype(page, page.locator('#workflow-field-title'), 'Mail the summary');

@@ -9,7 +9,7 @@ export const useInboxWork = (workspaceId: string, isChecking = false) =>
     { workspaceId },
     {
       staleTime: READ_AHEAD_MS,
-      refetchOnWindowFocus: true,
+      refetchOnWindowFocus: 'always',
       refetchInterval: ({ state: { data } }) =>
         isChecking || data?.running || data?.firstRun.phase !== 'finished' ? POLL_MS.changing : POLL_MS.idle,
     },

@@ -47,7 +47,11 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
   };
 
   const tellNews = useEffectEvent((listed: readonly WatchedRun[]) => {
-    for (const news of watcher.next(listed)) {
+    const ended = watcher.next(listed);
+    // Home shows what came of them no later than the toast.
+    if (ended.length > 0)
+      for (const list of [utils.home.decisionStack, utils.feed.listItems]) void list.invalidate();
+    for (const news of ended) {
       if (news.kind === 'scanGroup') {
         void showScanGroup(news.groupId);
         continue;
