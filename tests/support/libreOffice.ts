@@ -3,7 +3,15 @@
  * several files at once. It opens almost anything without complaint, so look at what comes out.
  */
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -12,6 +20,17 @@ import { test } from 'vitest';
 
 const run = promisify(execFile);
 const CONVERSION_TIMEOUT_MS = 180_000;
+
+/**
+ * A profile that a newer LibreOffice has used before. On the first start of each version it draws test pictures, for
+ * longer than all the rest takes, and without a window it never notes that it has.
+ */
+const USED_PROFILE = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+  <item oor:path="/org.openoffice.Setup/Product">
+    <prop oor:name="ooSetupLastVersion" oor:op="fuse"><value>9999.0</value></prop>
+  </item>
+</oor:items>`;
 
 const isInstalled = (program: string) =>
   (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
@@ -46,6 +65,8 @@ export function convertWithLibreOffice(
     const names = Object.keys(files);
     // A profile of its own, or a second conversion would be handed to the first one's process.
     const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile')).href}`;
+    mkdirSync(join(folder, 'profile/user'), { recursive: true });
+    writeFileSync(join(folder, 'profile/user/registrymodifications.xcu'), USED_PROFILE);
     await run('soffice', [profile, '--headless', '--convert-to', format, '--outdir', 'out', ...names], {
       cwd: folder,
       timeout: CONVERSION_TIMEOUT_MS,
