@@ -11,7 +11,7 @@ export const createPptxExporter = () => ({
     title = '',
   ): Promise<{ buffer: Buffer; warnings: string[] }> {
     const answer = await runWorkerOnce(
-      new URL('./pptxWorker.ts', import.meta.url),
+      new URL('../../files/slides/pptxWorker.ts', import.meta.url),
       { presentation, title },
       { timeoutMs: 120_000, maxHeapMb: 2048 },
     );

@@ -41,7 +41,7 @@ async function convertInWorker(text: string): Promise<StoredContent> {
 }
 
 function startWorker(): Worker {
-  const worker = new Worker(new URL('./convertWorker.ts', import.meta.url), {
+  const worker = new Worker(new URL('../../lib/documents/convertWorker.ts', import.meta.url), {
     resourceLimits: { maxOldGenerationSizeMb: WORKER_MEMORY_MB },
   });
   // Without a listener, a failure between two texts would end Tavrin.

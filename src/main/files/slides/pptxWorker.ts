@@ -2,7 +2,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import PptxModule from 'pptxgenjs';
-import { readPicture, sanitizeDocxText } from '#main/files/index.ts';
 import { isSafeLink } from '#shared/externalUrl.ts';
 import {
   DEFAULT_FONT_SIZE,
@@ -16,6 +15,8 @@ import {
   type SlideTheme,
   textDefaults,
 } from '#shared/slides/index.ts';
+import { readPicture } from '../office/readPicture.ts';
+import { sanitizeDocxText } from '../office/xmlText.ts';
 
 const Writer = PptxModule as unknown as typeof PptxModule.default;
 type Deck = InstanceType<typeof Writer>;
