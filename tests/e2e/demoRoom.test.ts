@@ -53,7 +53,7 @@ test('the demo room shows its records, and a prepared request asks for its revie
   await open();
   await see('It belongs to the Kel Vane demo workspace');
   setProgramFlag(WORKSPACE, 'programs.kelvaneDemo', true);
-  await open();
+  await app.page.reload();
   await see('Scanned 3 shipments — 2 exceptions on the wall');
   await see('Rotterdam to Newark · Northreach Line');
   await expectAccessible(app.page);

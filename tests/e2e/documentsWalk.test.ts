@@ -28,9 +28,9 @@ beforeAll(async () => {
     env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic },
     desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
   });
+  storeApiKey('anthropic', 'stand-in-key-1111');
   await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
-  storeApiKey('anthropic', 'stand-in-key-1111');
 });
 
 afterAll(async () => {

@@ -16,8 +16,8 @@ beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: Object.fromEntries(baseUrls) });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  await app.signIn();
 });
 
 afterAll(async () => {
