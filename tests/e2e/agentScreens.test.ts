@@ -29,8 +29,8 @@ beforeAll(async () => {
     env: Object.fromEntries(baseUrls),
     desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
   });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  await app.signIn();
   // Spent with the first answer, so that nothing but the screens asks the models.
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
 });

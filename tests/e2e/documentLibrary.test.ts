@@ -17,8 +17,8 @@ let app: TestApp;
 
 beforeAll(async () => {
   app = await testApp();
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
+  await app.signIn();
 });
 
 afterAll(() => app.stop());

@@ -9,7 +9,6 @@ import { preloadMarkdownConversion } from '#main/lib/index.ts';
 import { listPlaybooks } from '#main/runtime/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
-import { openScreen } from '../support/openScreen.ts';
 import { MEMBERS, type OrganizationStandIn, startOrganization } from '../support/standIns/organization.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
@@ -34,7 +33,7 @@ afterAll(async () => {
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (address: string) => openScreen(app.page, address);
+const open = (address: string) => app.page.goto(new URL(address, app.page.url()).href);
 
 test('a workflow is shared, added in the version that was shown, and taken back', async () => {
   addAgent('odile', { workspaceId, name: 'Odile' });

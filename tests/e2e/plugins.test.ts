@@ -9,7 +9,6 @@ import { createCustomTool } from '#main/tools/index.ts';
 import { DEFAULT_WORKSPACE_ID as workspaceId } from '#shared/workspace.ts';
 import { callFromPage } from '../support/callFromPage.ts';
 import { expectAccessible } from '../support/expectAccessible.ts';
-import { openScreen } from '../support/openScreen.ts';
 import { testApp, type TestApp } from '../support/testApp.ts';
 
 let app: TestApp;
@@ -33,7 +32,7 @@ afterAll(() => app.stop());
 const press = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click();
 const see = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
-const open = (address: string) => openScreen(app.page, address);
+const open = (address: string) => app.page.goto(new URL(address, app.page.url()).href);
 
 test('a playbook and its agent go to another workspace as a plugin, and the activity log is exported', async () => {
   const { page } = app;

@@ -19,8 +19,8 @@ beforeAll(async () => {
   models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' } });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  await app.signIn();
   room = addRoomWithJobs(
     { title: 'Chase late orders', cadence: HOURLY },
     { title: 'Count the stock', cadence: { mode: 'manual', description: 'On request' } },

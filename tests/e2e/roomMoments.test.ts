@@ -18,8 +18,8 @@ beforeAll(async () => {
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   const off = { TAVRIN_ROOM_SETUP_INTERVIEW: '0', TAVRIN_ROOM_VOICE: '0' };
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), ...off } });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  await app.signIn();
 });
 
 afterAll(async () => {

@@ -16,8 +16,8 @@ beforeAll(async () => {
   models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({ env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' } });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key');
+  await app.signIn();
   addAgent('penny');
   addProgram('orders');
   skipRoomSetup(WORKSPACE, 'orders');

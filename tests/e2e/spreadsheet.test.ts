@@ -33,8 +33,8 @@ beforeAll(async () => {
     env: Object.fromEntries(baseUrls),
     desktop: { pickSavePath: async () => workbookPath(), pickFiles: async () => [workbookPath()] },
   });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
+  await app.signIn();
 });
 
 afterAll(async () => {

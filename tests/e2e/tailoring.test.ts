@@ -20,8 +20,8 @@ beforeAll(async () => {
     env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic },
     desktop: { pickFiles: async () => [join(app.dataDir, 'Quote.md')] },
   });
-  await app.signIn();
   storeApiKey('anthropic', 'stand-in-key-1111');
+  await app.signIn();
 });
 
 afterAll(async () => {
