@@ -39,9 +39,11 @@ class Service extends EventTarget {
 const sound = { volume: 0.5 };
 beforeEach(() => {
   sound.volume = 0.5;
+  const microphones: AudioContext[] = [];
   vi.stubGlobal('WebSocket', Service);
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
     const context = new AudioContext();
+    microphones.push(context);
     const tone = context.createOscillator();
     const volume = context.createGain();
     volume.gain.value = sound.volume;
@@ -50,7 +52,9 @@ beforeEach(() => {
     tone.start();
     return microphone.stream;
   });
-  return () => {
+  return async () => {
+    // They would play on for as long as the page is open, in the tests that follow.
+    await Promise.all(microphones.map((context) => context.close()));
     vi.unstubAllGlobals();
     vi.restoreAllMocks();
   };
