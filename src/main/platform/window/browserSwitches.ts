@@ -12,6 +12,9 @@ const unwantedFeatures = [
   'OptimizationHints',
   'OverscrollHistoryNavigation',
   'Translate',
+  // Two more pages, which the browser loads beside each window for an address bar that nobody types in.
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxPopup',
 ];
 
 /** Turn off the known services with which a browser calls its maker. */
