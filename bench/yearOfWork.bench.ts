@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Page } from 'puppeteer-core';
 import { closeDb, openWorkspaceDatabase } from '#main/db/index.ts';
 import { versionIn } from '#main/shell/updates/installedVersions.js';
 import {
@@ -12,54 +11,13 @@ import {
   signIn,
 } from '#tests/support/builtTavrin.ts';
 import type { Figure } from './measuring.ts';
+import { openScreen, SCREENS } from './screens.ts';
 import { fillYearOfWork } from './yearOfWork.ts';
 
 const ROUNDS = 3;
 /** What the start leaves for later, such as the Inbox's daily chores and the buttons of cards, is over by then. */
 const SETTLED_MS = 30_000;
 const IDLE_MS = 60_000;
-
-/** What is clicked, from where the step before has led, and a text in view that shows that the screen can be used. */
-const STEPS: [name: string, clicked: string, shown: string][] = [
-  ['Rooms', 'nav a[href="/programs"]', 'To review'],
-  ['a room', 'nav a[href="/programs/room-3"]', 'Renew contract 14?'],
-  ['the Inbox', 'nav a[href="/programs/inbox"]', 'Flour order'],
-  ['Documents', 'nav a[href="/artifacts"]', 'This week'],
-  ['a document', 'main button[aria-label*="Document"]', 'End of the report.'],
-  ['Knowledge', 'nav a[href="/knowledge"]', 'How we handle'],
-  ['To-dos', 'nav a[href="/operations?scope=todos"]', 'Call about'],
-  ['Agents', 'nav a[href="/agents"]', 'Agent-7'],
-  ['Workflows', 'nav a[href="/playbooks"]', 'Bread orders'],
-  ['Jobs', 'nav a[href="/jobs"]', 'All jobs'],
-  ['a job', 'main [role=tabpanel] section button', 'Run now'],
-  ['a run', 'main tr a[href^="/jobs/"]', 'Step 1'],
-  ['Resources', 'nav a[href="/arm"]', 'Spent, '],
-  ['Skills', 'nav a[href="/skills"]', 'Skills'],
-  ['Settings', 'nav a[href="/settings"]', 'ada@signworks.example'],
-  ['Memory', 'nav a[href="/settings?section=memory"]', 'The supplier raises'],
-  ['a new room', 'nav a[href="/programs/new?fresh=1"]', 'What should this room look after?'],
-  ['Home', 'nav a[href="/"]', 'cards wait for you'],
-];
-
-/** Milliseconds from a click until the text stands outside the navigation. */
-const open = (page: Page, clicked: string, shown: string): Promise<number> =>
-  page.evaluate(
-    async (selector, text) => {
-      const path = `boolean(//text()[not(ancestor::nav) and contains(., "${text}")])`;
-      const isShown = () =>
-        document.evaluate(path, document.body, null, XPathResult.BOOLEAN_TYPE).booleanValue;
-      const start = performance.now();
-      const before = location.href;
-      document.querySelector<HTMLElement>(selector)?.click();
-      while (location.href === before || !isShown()) {
-        if (performance.now() - start > 20_000) throw new Error(`${selector} does not lead to “${text}”`);
-        await new Promise(requestAnimationFrame);
-      }
-      return performance.now() - start;
-    },
-    clicked,
-    shown,
-  );
 
 /** The application as its owner meets it after a year: the start, every screen, and at rest. */
 export async function run(): Promise<Figure[]> {
@@ -98,9 +56,9 @@ export async function run(): Promise<Figure[]> {
     writeFileSync(blocks, '');
     await sleep(SETTLED_MS);
     note('longest block after the start', longestBlock(), 'ms', 50);
-    for (const [name, clicked, shown] of STEPS) {
+    for (const [name, clicked, shown] of SCREENS) {
       writeFileSync(blocks, '');
-      note(`opening ${name}`, await open(watched.page, clicked, shown), 'ms', 200);
+      note(`opening ${name}`, await openScreen(watched.page, clicked, shown), 'ms', 200);
       // What the screen reads after it can be used.
       await sleep(1000);
       note(`opening ${name}, longest block`, longestBlock(), 'ms', 50);

@@ -39,7 +39,7 @@ type IdOf = (by: string) => string;
 
 /** Adds rows to a table, each column an SQL expression over the row's number `i`, from 1, and its time `at`. */
 function addMany(table: string, count: number, columns: Row): void {
-  const at = `strftime('%Y-%m-%dT%H:%M:%fZ', julianday('now') - 365.0 * (${count} - i) / ${count} - 0.01)`;
+  const at = `strftime('%Y-%m-%dT%H:%M:%fZ', julianday('${timestamp()}') - 365.0 * (${count} - i) / ${count} - 0.01)`;
   getSqlite().exec(`
     WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count}),
       r(i, at) AS (SELECT i, ${at} FROM n)
@@ -224,9 +224,9 @@ function addMails(): void {
   const same = Object.entries(read).map(([column, value]) => [column, value === null ? 'NULL' : text(value)]);
   addMany('inbox_messages', MAILS, {
     ...Object.fromEntries(same),
-    id: `'mail-' || i`,
-    message_id: `'mail-' || i`,
-    thread_id: `'thread-' || (i / 2)`,
+    id: `'mail' || i`,
+    message_id: `'mail' || i`,
+    thread_id: `'thread' || (i / 2)`,
     subject: `'Your order ' || i || ' has left our works'`,
     sender_address: `'mail@firm' || (i % 500) || '.example'`,
     received_at: 'at',
@@ -235,7 +235,11 @@ function addMails(): void {
     triage_json: json(answerOf()),
   });
   for (let index = 0; index < OPEN_MAILS; index++) {
-    const mail = { from: `Sender ${index % 40} <mail@firm${index % 40}.example>`, receivedAt: timestamp() };
+    const mail = {
+      id: `unread${index}`,
+      from: `Sender ${index % 40} <mail@firm${index % 40}.example>`,
+      receivedAt: timestamp(),
+    };
     if (index % 2) addLine(mail, { topics: ['orders'] });
     else addCardRow(mail, { draft: PARAGRAPH.repeat(10) });
   }

@@ -26,6 +26,7 @@ export class World {
   books!: Awaited<ReturnType<typeof startQuickbooksStandIn>>;
   isVendorAway = false;
   isBudgetSpent = false;
+  isOffline = false;
   /** Mailboxes list each mail twice, and models ask for each call twice. */
   isStuttering = false;
   readonly signedOut = new Set<Account>();
@@ -41,8 +42,11 @@ export class World {
   #trap: { struck: Promise<unknown>; spring: () => Promise<unknown> } | undefined;
   readonly #answers = new Map<number, (done: Extract<FromTavrin, { kind: 'done' }>) => void>();
 
-  constructor(now: number) {
+  readonly #program: string;
+
+  constructor(now: number, program = 'quarterProcess.ts') {
     this.now = now;
+    this.#program = program;
   }
 
   async begin(crashes: number): Promise<void> {
@@ -59,6 +63,7 @@ export class World {
     const google = await this.#startGoogle();
     const models: ModelStandIns = await startModelStandIns({
       answer: (request) => {
+        if (this.isOffline) return [{ drop: true }];
         if (this.isVendorAway) return [{ fail: 'overloaded' }];
         const parts = playAgent(request);
         return this.isStuttering ? parts.map(saidTwice) : parts;
@@ -87,6 +92,7 @@ export class World {
   /** One address for both accounts: a call belongs to the one whose token it carries. */
   async #startGoogle(): Promise<string> {
     const server = createServer((incoming, response) => {
+      if (this.isOffline) return void incoming.destroy();
       void buffer(incoming).then((body) => {
         const signature = `${incoming.headers.authorization}${incoming.url === '/token' ? String(body) : ''}`;
         const id = MAILBOXES.find((each) => signature.includes(tokenOf(each))) ?? 'shop';
@@ -109,7 +115,7 @@ export class World {
   }
 
   #load(): void {
-    const program = new URL('quarterProcess.ts', import.meta.url).href;
+    const program = new URL(this.#program, import.meta.url).href;
     this.#next = fork(new URL('../worker.ts', import.meta.url), [program, this.folder], {
       env: this.#env,
       // Not those of the test runner.

@@ -13,6 +13,7 @@ import {
 } from '#main/programs/expenses/index.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { activateProgramRoomResponsibilities } from '#main/rooms/jobs/index.ts';
+import { roomRow } from '#main/rooms/definitions/roomBinding.ts';
 import { listRoomRecords } from '#main/rooms/cards/index.ts';
 import {
   selectProgramRoomSetupConnection,
@@ -128,7 +129,9 @@ export const commands = {
     for (const work of WORKFLOWS) addWorkflow(work);
     for (const job of JOBS) await addRoomWithJob(job);
     await addAccountingRoom();
-    await verifyEmailSource({ ...addRoom({ programId: 'inbox' }), connectionId: 'shop' });
+    const inbox = { workspaceId, programId: 'inbox' };
+    if (!roomRow(workspaceId, inbox.programId)) addRoom(inbox);
+    await verifyEmailSource({ ...inbox, connectionId: 'shop' });
   },
 };
 

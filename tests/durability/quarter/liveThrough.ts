@@ -14,15 +14,19 @@ interface Life {
   /** Days on which the lid stays closed, and nights in which it stays open. */
   away?: (day: number) => boolean;
   awake?: (day: number) => boolean;
+  /** Runs Tavrin; without its window, unless another program is named. */
+  program?: string;
+  /** What else comes on a day. */
+  also?: (day: number) => Trouble[];
   onEvening?: (day: number, counts: Ledger['counts'], faults: string[]) => void;
 }
 
 /** Has Tavrin and its owner live through some days, and judges each of them in the evening. */
-export async function liveThrough({ first, days, troubles, away, awake, onEvening }: Life) {
+export async function liveThrough({ first, days, troubles, away, awake, program, also, onEvening }: Life) {
   /** In local time, which skips or repeats an hour when the clocks change. */
   const timeOn = (day: number, hour: number) =>
     new Date(first.getFullYear(), first.getMonth(), first.getDate() + day, 0, 0, hour * 3600).getTime();
-  const world = new World(timeOn(0, LID_OPENS));
+  const world = new World(timeOn(0, LID_OPENS), program);
   const ledger = new Ledger([...WORKFLOWS, ...JOBS], world.now);
   const singles: SingleWork[] = [];
   const comeUp = (id: string, reads: SingleWork['reads']) => {
@@ -57,7 +61,7 @@ export async function liveThrough({ first, days, troubles, away, awake, onEvenin
   ];
   const hindrances = ({ reads }: Work) => [
     ...(world.isBudgetSpent ? ['budget:'] : []),
-    ...(world.isVendorAway ? ['model:anthropic'] : []),
+    ...(world.isVendorAway || world.isOffline ? ['model:anthropic'] : []),
     ...(reads && world.signedOut.has(reads) ? [`connection:${reads}`] : []),
   ];
   const runs = new Map<string, FinishedRun>();
@@ -69,7 +73,7 @@ export async function liveThrough({ first, days, troubles, away, awake, onEvenin
       coming.push(...troubles.filter((trouble) => trouble.day === day));
       if (away?.(day)) continue;
       if (day > 0 && !awake?.(day - 1)) await world.order('sleep', timeOn(day, LID_OPENS));
-      const today = [...coming.splice(0), ...ordinary(day)];
+      const today = [...coming.splice(0), ...ordinary(day), ...(also?.(day) ?? [])];
       for (const { hour, begin, day: since } of today.toSorted(
         (one, other) => one.day - other.day || one.hour - other.hour,
       )) {

@@ -3,14 +3,15 @@ import timers from 'node:timers';
 import timersPromises from 'node:timers/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { dateBy } from '#tests/support/dateBy.ts';
 
-const RealDate = Date;
 const sleepFor = timersPromises.setTimeout;
+const { setInterval: repeat } = globalThis;
 
 /** Milliseconds that the computer was awake since the start. As with a real one, timers stand still while it sleeps. */
 let awake = 0;
 /** What the wall clock shows at `awake` 0. It jumps when the computer has slept. */
-let origin = RealDate.now();
+let origin = Date.now();
 
 type Callback = (...args: unknown[]) => void;
 
@@ -90,14 +91,6 @@ function sleep(ms?: number, value?: unknown, { signal }: { signal?: AbortSignal 
   });
 }
 
-class MovedDate extends RealDate {
-  constructor(...args: unknown[]) {
-    super(...((args.length === 0 ? [origin + awake] : args) as [number]));
-  }
-
-  static override now = (): number => origin + awake;
-}
-
 /** From now on this process lives in a time of its own, which stands still until it is moved. */
 export function moveClock(now: number): void {
   origin = now;
@@ -108,12 +101,20 @@ export function moveClock(now: number): void {
     clearTimeout: clearAlarm,
     clearInterval: clearAlarm,
   };
-  Object.assign(globalThis, moved, {
-    Date: new Proxy(MovedDate, { apply: () => new MovedDate().toString() }),
-  });
+  Object.assign(globalThis, moved, { Date: dateBy(() => origin + awake) });
   Object.assign(timers, moved);
   Object.assign(timersPromises, { setTimeout: sleep });
   syncBuiltinESMExports();
+}
+
+/** From now on time also passes by itself, as fast as it truly does. */
+export function letTimeFlow(): void {
+  let last = performance.now();
+  repeat(() => {
+    const passed = Math.trunc(performance.now() - last);
+    last += passed;
+    goOn(awake + passed);
+  }, 5);
 }
 
 /** The lid was closed, or the clock set: it shows another time, and no timer has come nearer. */

@@ -35,6 +35,12 @@ const vendorIsAway =
     },
   ];
 
+/** For an afternoon nothing outside this computer can be reached. */
+const networkIsAway: Kind = (day) => [
+  { day, hour: 13, what: 'no network', begin: (world) => void (world.isOffline = true) },
+  { day, hour: 17, what: 'the network is back', begin: (world) => void (world.isOffline = false) },
+];
+
 const budgetIsSpent: Kind = (day) => [
   { day, hour: 6.8, what: 'the budget is spent', begin: (world) => world.setBudget(0.01) },
   { day: day + 1, hour: 13, what: 'the owner raises the budget', begin: (world) => world.setBudget(10_000) },
@@ -142,6 +148,7 @@ const KINDS = {
   books: booksEnd,
   minutes: vendorIsAway(0, 3 * MINUTES),
   days: vendorIsAway(1, 5),
+  offline: networkIsAway,
   budget: budgetIsSpent,
   kill: killedWhileSending(8),
   reading: killedWhileReading,
