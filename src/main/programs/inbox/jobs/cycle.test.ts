@@ -161,6 +161,20 @@ describe('a check', () => {
     expect(standing(rowOf(mail))).toBe('on_work card placed');
   });
 
+  it('goes on with the check that is due when an afternoon without a network is over', async () => {
+    await check();
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2031-05-05T13:00:00.700Z') });
+    try {
+      const offline = failing('request to https://gmail.googleapis.com failed, reason: socket hang up');
+      for (let hour = 0; hour < 7; hour++)
+        expect((await check({ transport: offline })).note).toBe('Gmail could not be reached.');
+      vi.setSystemTime('2031-05-05T14:00:00.100Z');
+      expect(await check({ trigger: 'schedule' })).toMatchObject({ ran: true, note: null });
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it('runs at launch but not on the tick; in shadow it sorts and places nothing', async () => {
     const first = receive();
     await runInboxShadowTick('schedule');

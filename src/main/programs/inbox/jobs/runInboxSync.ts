@@ -1,4 +1,5 @@
 /** One guarded sync of a workspace's mailbox. It reports, and never throws for what Gmail does. */
+import { isServiceFailure } from '#main/connections/index.ts';
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { connectionRow } from '#main/rooms/cards/index.ts';
@@ -69,9 +70,11 @@ export function recordFailure(mailboxId: string | undefined, failure: unknown): 
     return SIGN_IN_PAUSE;
   }
   const failures = mailbox.failures + 1;
-  updateMailbox(mailbox.id, { failures, error, retryAfter: later(timestamp(), inboxBackoffMs(failures)) });
+  // On the minute, like the checks: one that is due after just this wait would come a moment too early, and the next hours later.
+  const retryAfter = `${later(timestamp(), inboxBackoffMs(failures)).slice(0, 'yyyy-mm-ddThh:mm'.length)}:00.000Z`;
+  updateMailbox(mailbox.id, { failures, error, retryAfter });
   log.warn({ mailboxId, failures, error }, 'Inbox ledger sync failed; backing off');
-  return error;
+  return isServiceFailure(error) ? 'Gmail could not be reached.' : error;
 }
 
 async function refusalOf(
