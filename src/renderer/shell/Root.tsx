@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { App } from './App.tsx';
-import { api, createProcedureClient, createQueryClient } from './procedures/index.ts';
+import { api, createProcedureClient, createQueryClient, keepShownCurrent } from './procedures/index.ts';
 
 /**
  * The top of the window: one procedure client and one query cache for as long as the page lives. `services` work
@@ -10,6 +10,7 @@ import { api, createProcedureClient, createQueryClient } from './procedures/inde
 export function Root({ services, beside }: { services?: ReactNode; beside?: ReactNode }) {
   const [queryClient] = useState(createQueryClient);
   const [procedureClient] = useState(createProcedureClient);
+  useEffect(() => keepShownCurrent(queryClient), [queryClient]);
   return (
     <api.Provider client={procedureClient} queryClient={queryClient}>
       <QueryClientProvider client={queryClient}>

@@ -1,5 +1,5 @@
 import { EyeOff, PanelRight } from 'lucide-react';
-import { useMemo, useState, type ReactNode } from 'react';
+import { useMemo, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panels';
 import { AddToTeamOffer } from '#renderer/shell/identity/AddToTeamOffer.tsx';
@@ -9,6 +9,7 @@ import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { ChatInput } from '../composer/ChatInput.tsx';
 import { ResearchModeHint } from '../composer/ResearchMode.tsx';
@@ -60,7 +61,7 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
   const { activeSession, messages, contextTokens, contextBudget } = chat;
   const utils = api.useUtils();
   const navigate = useNavigate();
-  const [greeting] = useState(() => greetingFor(new Date()));
+  const greeting = greetingFor(new Date(useMinute()));
   const isNarrow = useIsNarrow();
   const isPanelOpen = useUIStore((state) => state.insightsPanelOpen);
   const setPanelOpen = useUIStore((state) => state.setInsightsPanelOpen);

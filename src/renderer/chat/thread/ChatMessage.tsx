@@ -2,6 +2,7 @@ import { Clock, X } from 'lucide-react';
 import { memo } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
+import { useDay } from '#renderer/ui/useMinute.ts';
 import { readTestActivity } from '../extras/testActivity.ts';
 import { TestActivityRow } from '../extras/TestActivityRow.tsx';
 import { ChatRow } from './ChatRow.tsx';
@@ -19,6 +20,7 @@ const MAX_REQUEST_CHARS = 400;
 
 /** One message of a conversation. */
 export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
+  useDay();
   const { message, speaker, avatarOverride, queued = false } = props;
   switch (message.role) {
     case 'user':

@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import { createStore, useStore, type StoreApi } from 'zustand';
 import { cn } from '#renderer/ui/cn.ts';
+import { useDay } from '#renderer/ui/useMinute.ts';
 import { CitationProvider } from '../markdown/CitationProvider.tsx';
 import { waitKindOf } from '#shared/schemas/chatStream.ts';
 import { initialTraceState } from '../model/activity/activityState.ts';
@@ -57,6 +58,7 @@ export function ReplyRow({
   isStreaming = false,
   ...extras
 }: ReplyRowProps) {
+  useDay();
   const { message } = extras;
   const assistant = useAssistantPersona();
   const { name, avatar } = agent ?? assistant;

@@ -17,6 +17,7 @@ import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { Switch } from '#renderer/ui/Switch.tsx';
 import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import type { Connection } from '#shared/schemas/connection.ts';
 import { ConnectionResourceInfo, ConnectionStatus } from '../connectionFacts.tsx';
 import { readChoices, toStored, withMode, withName, type ToolChoices } from './toolChoices.ts';
@@ -228,6 +229,7 @@ function AllowedWorkflows({ connectionId }: { connectionId: string }) {
 }
 
 function RecentCalls({ connectionId }: { connectionId: string }) {
+  useMinute();
   const calls = api.connections.getCallLog.useQuery({ connectionId, limit: 20 }, { staleTime: 0 });
   return (
     <PageGroup title="Recent calls">

@@ -26,7 +26,7 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
   useSetPageContext('home');
   const surface = useHomeSurface(useActiveProjectId());
   const [filter, setFilter] = useState(defaultFeedFilter);
-  const [greeting] = useState(() => greetingFor(new Date()));
+  const greeting = greetingFor(new Date(useMinute()));
   const { data: LauncherTabs } = usePart('home launcher', loadLauncherTabs);
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const { stack, all, few, isReady } = surface;

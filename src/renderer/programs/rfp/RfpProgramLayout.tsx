@@ -12,6 +12,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
+import { useDay, useMinute } from '#renderer/ui/useMinute.ts';
 import { countOf } from '#shared/countOf.ts';
 import { resolvePersona, RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
@@ -60,9 +61,13 @@ function dayLabel(at: string): string {
   return date.toLocaleDateString(undefined, { weekday: 'long', month: 'short', day: 'numeric' });
 }
 
-const DayDivider = ({ at }: { at: string }) => <p className="kind pt-3 text-center">{dayLabel(at)}</p>;
+function DayDivider({ at }: { at: string }) {
+  useDay();
+  return <p className="kind pt-3 text-center">{dayLabel(at)}</p>;
+}
 
 function Roster() {
+  useMinute();
   const { workspaceId, program } = useRoom();
   const writer = useWriterName();
   const runs = api.runs.list.useQuery({ workspaceId, limit: ROSTER_RUNS }, ROSTER_POLL).data ?? [];

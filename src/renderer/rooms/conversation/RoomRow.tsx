@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { ChatRow } from '#renderer/chat/thread/ChatRow.tsx';
 import { formatMessageTime } from '#renderer/chat/thread/formatMessageTime.ts';
+import { useDay } from '#renderer/ui/useMinute.ts';
 
 interface RoomRowProps extends ComponentProps<'article'> {
   speaker: string;
@@ -9,6 +10,7 @@ interface RoomRowProps extends ComponentProps<'article'> {
 }
 
 /** Something that was said in a room. */
-export const RoomRow = ({ speaker, at, tile, ...rest }: RoomRowProps) => (
-  <ChatRow {...rest} avatar={tile} name={speaker} time={formatMessageTime(at)} />
-);
+export function RoomRow({ speaker, at, tile, ...rest }: RoomRowProps) {
+  useDay();
+  return <ChatRow {...rest} avatar={tile} name={speaker} time={formatMessageTime(at)} />;
+}

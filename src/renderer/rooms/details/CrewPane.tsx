@@ -7,6 +7,7 @@ import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { personaLook } from '#renderer/ui/personas.ts';
 import { RoomTile } from '#renderer/ui/RoomTile.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { isSystemAgentId } from '#shared/schemas/systemAgents.ts';
 import { useRoom } from '../screen/roomContext.ts';
@@ -55,6 +56,7 @@ function agentLine(row: CrewRow) {
 }
 
 export function CrewPane({ machinery }: { machinery: Machinery | undefined }) {
+  useMinute();
   const { key, workspaceId, program, requests } = useRoom();
   const navigate = useNavigate();
   const refresh = useRefreshRoom();

@@ -7,6 +7,7 @@ import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { MenuItem } from '#renderer/ui/Menu.tsx';
 import { Popover } from '#renderer/ui/Popover.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import { useRoom } from '../screen/roomContext.ts';
 import { useRefreshRoom } from '../setup/useRefreshRoom.ts';
 import { DASHED, FRESH, Note, OpenLink, Problem, Row, RowMenu, Rows, Section } from './paneParts.tsx';
@@ -39,6 +40,7 @@ export const RoomContextDocs = () => (
 );
 
 function DocList({ usage, title, hint }: { usage: Usage; title: string; hint: string }) {
+  useMinute();
   const { key } = useRoom();
   const refresh = useRefreshRoom();
   const { data, error } = api.programs.roomDocs.useQuery(key, FRESH);

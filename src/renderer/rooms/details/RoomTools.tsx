@@ -7,6 +7,7 @@ import { Disclosure } from '#renderer/ui/Disclosure.tsx';
 import { formatTimeAgo } from '#renderer/ui/formatTimeAgo.ts';
 import { Menu, MenuItem } from '#renderer/ui/Menu.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import type { RoomAccountTool, RoomToolEffect, RoomToolPermission } from '#shared/rooms/index.ts';
 import { useRoom } from '../screen/roomContext.ts';
 import { useRefreshRoom } from '../setup/useRefreshRoom.ts';
@@ -49,6 +50,7 @@ const ToolRow = ({ label, tool, revoke }: { label: string; tool: ShownTool; revo
 
 /** What the room can do, and what of that it may do without asking. */
 export function RoomTools() {
+  useMinute();
   const { key } = useRoom();
   const { data, error } = api.programs.roomTools.useQuery(key, FRESH);
   const withdraw = api.programs.revokeRoomToolGrant.useMutation({ onSettled: useRefreshRoom() });

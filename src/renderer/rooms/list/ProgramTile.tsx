@@ -2,6 +2,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import { personaLook, personaTitle, ROOM_CHROME } from '#renderer/ui/personas.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { RoomTile } from '#renderer/ui/RoomTile.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import type { Persona, ProgramDefinition, ProgramIndexEntry } from '#shared/rooms/index.ts';
 import { statusLine } from './statusLine.ts';
 
@@ -54,6 +55,7 @@ interface ProgramTileProps {
 }
 
 export function ProgramTile({ program, entry, onOpen }: ProgramTileProps) {
+  useMinute();
   const live = program.installed ? entry : undefined;
   return (
     <button type="button" data-row onClick={onOpen} className={TILE_ROW}>

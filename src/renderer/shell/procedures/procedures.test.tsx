@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import type { ProcedureLink, ProcedureRequest, RequestId } from '#shared/procedureChannel.ts';
 import { patchedIpcLink, type ChannelRuntime } from './ipcLink.ts';
-import { api, createProcedureClient, createQueryClient } from './index.ts';
+import { api, createProcedureClient, createQueryClient, keepShownCurrent } from './index.ts';
 
 const page = globalThis as { procedureLink?: ProcedureLink };
 let sent: Parameters<ProcedureLink['sendMessage']>[0][];
@@ -136,7 +136,7 @@ async function showRooms() {
       </api.Provider>
     ),
   });
-  return { screen, onChange };
+  return { screen, onChange, queryClient };
 }
 
 it('feeds screens without a network and closes their streams when they go', async () => {
@@ -163,4 +163,24 @@ it('tries a failed query once more before the screen sees the failure', async ()
   fail((await requestFor('rooms.list')).id);
   await expect.element(screen.getByText('Someone changed this room.')).toBeVisible();
   expect(requests('rooms.list')).toHaveLength(2);
+});
+
+it('reads again what was left open, and nothing that was read a moment ago', async () => {
+  const { screen, queryClient } = await showRooms();
+  const stop = keepShownCurrent(queryClient);
+  const look = () => document.dispatchEvent(new Event('visibilitychange'));
+  data((await requestFor('rooms.list')).id, ['kitchen']);
+  await expect.element(screen.getByText('kitchen')).toBeVisible();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  try {
+    look();
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    look();
+    await vi.waitFor(() => expect(requests('rooms.list')).toHaveLength(2));
+    data((await requestFor('rooms.list')).id, ['office']);
+    await expect.element(screen.getByText('office')).toBeVisible();
+  } finally {
+    vi.useRealTimers();
+    stop();
+  }
 });

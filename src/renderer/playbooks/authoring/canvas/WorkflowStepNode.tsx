@@ -21,10 +21,12 @@ const NOT_EDITABLE = 'Connections are not editable for this step';
 // The dot is small; what takes the pointer around it is not.
 const portStyles = 'size-3 rounded-full border-[1.5px] border-edge bg-raised after:absolute after:-inset-3';
 
+const OWN_JUDGMENT = 'llm_judgment';
+
 function meansOf({ toolName, detail }: PlanStepView): string {
-  if (toolName) return getToolLabel(toolName);
+  if (toolName && toolName !== OWN_JUDGMENT) return getToolLabel(toolName);
   if (detail?.approvalTarget) return 'Review by a person';
-  return detail?.stepType === 'judgment' ? 'Tavrin judgment' : 'Setup being prepared';
+  return toolName || detail?.stepType === 'judgment' ? 'Tavrin judgment' : 'Setup being prepared';
 }
 
 /** Its type is larger than elsewhere, since the canvas is mostly seen from some distance. */
@@ -32,7 +34,7 @@ export const WorkflowStepNode = memo(function WorkflowStepNode({ data, selected 
   const { step, index, integrationId, connectionName, canConnect } = data;
   const { label, detail } = step;
   const { icon: StatusIcon, ink, motion } = STATUS_LOOK[knownStatus(step.status)];
-  const WorkIcon = step.toolName && step.toolName !== 'llm_judgment' ? Wrench : Sparkles;
+  const WorkIcon = step.toolName && step.toolName !== OWN_JUDGMENT ? Wrench : Sparkles;
   const port = {
     role: 'img',
     isConnectable: canConnect,

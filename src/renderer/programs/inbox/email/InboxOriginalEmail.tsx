@@ -49,7 +49,7 @@ function Original({ workspaceId, rowId, fallbackText, senderName }: InboxOrigina
   const original = api.inbox.original.useQuery(
     { workspaceId, rowId, images },
     // The main process keeps it. A copy here would outlive the addresses of its images.
-    { gcTime: 0, retry: false, placeholderData: keepPreviousData },
+    { gcTime: 0, staleTime: Infinity, retry: false, placeholderData: keepPreviousData },
   );
   const link = api.inbox.openLink.useMutation({ onError: toastError });
   const always = api.inbox.imageSender.useMutation({

@@ -4,6 +4,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { Chip } from '#renderer/ui/Chip.tsx';
 import { timeUntil } from '#renderer/ui/formatTimeAgo.ts';
 import { StatusPill } from '#renderer/ui/StatusPill.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import type { RoomActivityFilter, RoomActivityItem } from '#shared/rooms/index.ts';
 import { useRoom } from '../../screen/roomContext.ts';
 import { localTime, Note, PaneLoading, Problem, Row, Rows, Section, WATCHED } from '../paneParts.tsx';
@@ -35,6 +36,7 @@ function useActivity(filter: RoomActivityFilter) {
 
 /** What the room is doing, will do and has done. */
 export function RoomActivityTab() {
+  useMinute();
   const { key, view, wall, openDetails } = useRoom();
   const wanted = wall.activityRunId && `run:${wall.activityRunId}`;
   const [openId, open] = useState(wanted);

@@ -95,7 +95,7 @@ export function ExpenseSettings() {
     <Section title="Expenses">
       <Rows>
         <Row
-          title="QuickBooks"
+          title="QuickBooks account"
           hint={
             books.boundLive
               ? `Approved expenses go into ${where}.`

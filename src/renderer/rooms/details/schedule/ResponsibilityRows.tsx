@@ -8,6 +8,7 @@ import { formatTimeAgo, timeUntil } from '#renderer/ui/formatTimeAgo.ts';
 import { MenuItem, MenuLabel } from '#renderer/ui/Menu.tsx';
 import { Select } from '#renderer/ui/Select.tsx';
 import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import {
   jobCadenceOf,
   type ProgramRoomResponsibilityStatus as Job,
@@ -84,6 +85,7 @@ function DraftedJobs() {
 }
 
 function JobRow({ job, machinery, isOpen }: { job: Job; machinery: Machinery | undefined; isOpen: boolean }) {
+  useMinute();
   const { key, openDetails } = useRoom();
   const onSettled = useRefreshRoom();
   const pause = api.programs.setRoomResponsibilityPaused.useMutation({ onSettled });

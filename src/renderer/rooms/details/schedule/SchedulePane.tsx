@@ -6,6 +6,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { formatTimeAgo, timeUntil } from '#renderer/ui/formatTimeAgo.ts';
+import { useMinute } from '#renderer/ui/useMinute.ts';
 import { useRoom } from '../../screen/roomContext.ts';
 import { useRefreshRoom } from '../../setup/useRefreshRoom.ts';
 import { useRoomEmailChannel } from '../../wall/useRoomEmailChannel.ts';
@@ -114,6 +115,7 @@ function RoomScheduleChannels() {
 type Workflow = Machinery['specialists'][number];
 
 function DireviPane({ machinery }: PaneProps) {
+  useMinute();
   const { key } = useRoom();
   const adopted = api.programs.roomBackground.useQuery(key).data?.adoptedWorkflowIds ?? [];
   if (!machinery) return null;
@@ -146,6 +148,7 @@ function WorkflowRow({
   workflow: Workflow;
   when: string;
 }) {
+  useMinute();
   const { workspaceId } = useRoom();
   const utils = api.useUtils();
   const start = api.runs.start.useMutation({
