@@ -83,7 +83,16 @@ export default defineConfig({
           ...withApplication,
           name: 'whole application',
           include: ['tests/**/*.test.ts'],
-          exclude: [...needVite, ...applications],
+          exclude: [...needVite, ...applications, 'tests/durability/**'],
+        },
+      },
+      {
+        test: {
+          ...asTheyStand,
+          ...withApplication,
+          name: 'killed processes',
+          include: ['tests/durability/**/*.test.ts'],
+          globalSetup: 'tests/durability/buildPrograms.ts',
         },
       },
       {

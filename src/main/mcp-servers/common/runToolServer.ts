@@ -1,4 +1,5 @@
 import { Console } from 'node:console';
+import { flushCompileCache } from 'node:module';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import {
@@ -47,6 +48,8 @@ export async function runToolServer<Context>(definition: ToolServer<Context>): P
     return;
   }
   process.stderr.write(`${definition.title} MCP server started\n`);
+  // For the next start. Node does so by itself only where a program ends in peace.
+  flushCompileCache();
 }
 
 const listed = ({ name, description, inputSchema, isReadOnly }: ServerTool<never>): Tool => ({

@@ -57,7 +57,12 @@ function runByOwnExecutable(
   return {
     command: process.execPath,
     args: [...before, entry, ...args],
-    env: buildStdioEnv({ ...env, NODE_PATH: packageFolder }),
+    env: buildStdioEnv({
+      ...env,
+      NODE_PATH: packageFolder,
+      // It starts in two thirds of the time with what was compiled before.
+      NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
+    }),
     bundled: true,
     packageName,
   };
