@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { playwright } from '@vitest/browser-playwright';
 import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
+import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
 import { quietSwitches } from './src/main/platform/window/browserSwitches.ts';
 import { APPLICATION_PATIENCE_MS, patience } from './tests/support/patience.ts';
@@ -66,6 +67,16 @@ const withApplication = {
   testTimeout: 180_000,
 };
 
+/** Maps of packages are four fifths of what a page loads, and nobody looks for a fault there. */
+const packagesWithoutMaps: Plugin = {
+  name: 'packages-without-maps',
+  transform: {
+    filter: { id: /\/node_modules\/\.vite\// },
+    // Vite keeps the map of code that stays as it is.
+    handler: (code) => ({ code: `${code}\n`, map: { mappings: '' } }),
+  },
+};
+
 export default defineConfig({
   test: {
     projects: [
@@ -121,8 +132,12 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react(), tailwindcss()],
+        plugins: [react(), tailwindcss(), packagesWithoutMaps],
+        // The React that owners run. The one for development computes more, and only to warn its developers.
+        oxc: { jsx: { development: false } },
+        define: { 'process.env.NODE_ENV': '"production"' },
         resolve: {
+          conditions: ['module', 'browser', 'production'],
           alias: [
             { find: /^zustand$/, replacement: join(import.meta.dirname, 'tests/support/resettingStores.ts') },
           ],
@@ -130,6 +145,7 @@ export default defineConfig({
         // What is found only in the middle of a run reloads the page, and gets a React of its own. In a folder with
         // brackets in its name nothing is found before.
         optimizeDeps: {
+          rolldownOptions: { transform: { define: { 'process.env.NODE_ENV': '"production"' } } },
           exclude: ['@iconify-icons/logos'],
           include: [
             '@blocknote/core',
@@ -169,7 +185,7 @@ export default defineConfig({
             'react-resizable-panels',
             'react-router',
             'react-router/dom',
-            'react/jsx-dev-runtime',
+            'react/jsx-runtime',
             'recharts',
             'remark-gfm',
             'sonner',

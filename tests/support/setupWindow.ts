@@ -1,3 +1,4 @@
+import './drawAtOnce.ts';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, vi } from 'vitest';
 import { cleanup } from 'vitest-browser-react';
