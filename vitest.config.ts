@@ -5,6 +5,7 @@ import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
 import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { quietSwitches } from './src/main/platform/window/browserSwitches.ts';
 import { APPLICATION_PATIENCE_MS, patience } from './tests/support/patience.ts';
 
@@ -37,6 +38,16 @@ const applications = testFiles.filter((file) => {
   const text = readFileSync(file, 'utf8');
   return text.includes('testApp(') && !text.includes('ownBrowser');
 });
+
+const SHORT_FILES = 'node, shared';
+
+/** Vitest goes by the names of its projects. Files of a moment keep every core busy until the end, long ones do not. */
+class ShortFilesLast extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isShort = ({ project }: TestSpecification) => Number(project.name === SHORT_FILES);
+    return (await super.sort(files)).toSorted((a, b) => isShort(a) - isShort(b));
+  }
+}
 
 const waiting = (patienceMs: number) => ({
   testTimeout: Math.max(2 * patienceMs, 60_000),
@@ -79,6 +90,7 @@ const packagesWithoutMaps: Plugin = {
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: ShortFilesLast },
     projects: [
       {
         test: {
@@ -119,7 +131,7 @@ export default defineConfig({
         test: {
           ...asTheyStand,
           ...sharedProcess,
-          name: 'node, shared',
+          name: SHORT_FILES,
           include: sharing,
         },
       },
