@@ -7,6 +7,6 @@ await import('./setup.ts');
 const { resetProcess } = await import('./resetProcess.ts');
 
 afterAll(() => {
-  resetProcess();
   forgetRemembered();
+  resetProcess();
 });
