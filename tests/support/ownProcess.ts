@@ -3,15 +3,18 @@ import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
+/** Sources load in two thirds of the time by the tests' own way of finding them. */
+const fromSources = (program: string) => ['--import', './tests/support/setupLoading.js', program];
+
 const programs = {
   /** As the owner starts it. */
   'npm start': ['scripts/tavrin.js', 'start'],
   /** The main process alone. */
-  main: ['src/main/main.ts'],
+  main: ['dist/main/main.js'],
   /** The same with an owner who adds workspaces without a rest, and prints the name of each. */
-  busy: ['tests/support/busyTavrin.ts'],
+  busy: fromSources('tests/support/busyTavrin.ts'),
   /** The same with an owner who closes the window as soon as it is there. */
-  closing: ['tests/support/closingTavrin.ts'],
+  closing: fromSources('tests/support/closingTavrin.ts'),
 };
 
 interface TavrinProcess {

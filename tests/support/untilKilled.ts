@@ -10,8 +10,8 @@ export async function untilKilled<Report>(
 ): Promise<Report> {
   const tavrin = fork(fileURLToPath(script), [dataDir], {
     env: { ...process.env, ...env },
-    // Not those of the test runner.
-    execArgv: [],
+    // In place of those of the test runner.
+    execArgv: ['--import', new URL('./setupLoading.js', import.meta.url).href],
   });
   const died = once(tavrin, 'exit').then(() => Promise.reject(new Error('Tavrin did not start')));
   const [report] = (await Promise.race([once(tavrin, 'message'), died])) as [Report];
