@@ -1,5 +1,6 @@
 import { toast } from 'sonner';
 import { afterEach, expect, it, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
@@ -13,6 +14,8 @@ const done = () => ({ success: true });
 const refuse = () => Promise.reject(new Error('The disk is full.'));
 
 async function watch(run: Partial<RunState>, answers = {}) {
+  // In a page that is narrower than any window, a toast lies over the buttons.
+  await page.viewport(900, 600);
   const drawn = await renderInWindow(<RunCanvas runId="run" onClose={() => {}} />, {
     answers: { 'runs.watch': () => stored(run), ...answers },
   });

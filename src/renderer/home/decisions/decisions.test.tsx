@@ -60,6 +60,8 @@ function holdTime(): () => void {
 
 /** Home with cards, each of which leaves once its call has gone through. */
 async function showStack(cards: DecisionCard[], { hasKey = true } = {}) {
+  // Else a toast says what has failed once more when the card leaves, in the next test.
+  onTestFinished(() => useDecisionStates.setState({}, true));
   const pass = holdTime();
   let open = cards;
   const settle = () => {
