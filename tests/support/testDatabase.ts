@@ -1,10 +1,11 @@
 import { afterEach, beforeEach } from 'vitest';
-import { setConnection } from '#main/db/connection/current.ts';
+import { DatabaseNotOpenError, setConnection } from '#main/db/connection/current.ts';
 import {
   openDatabaseConnection,
   type DatabaseConnection,
 } from '#main/db/connection/openDatabaseConnection.ts';
 import { applyMigrations, MIGRATIONS_FOLDER, readMigrations } from '#main/db/migrator.ts';
+import { isLateWork } from './lateWork.ts';
 
 let migrated: Buffer | undefined;
 
@@ -31,11 +32,26 @@ export function useTestDatabase(): void {
 
   beforeEach(() => {
     connection = createTestDatabase();
-    setConnection(connection, true);
+    setConnection(closedToLateWork(connection), true);
   });
 
   afterEach(() => {
     setConnection(undefined, false);
     connection.sqlite.close();
   });
+}
+
+function closedToLateWork({ sqlite, db }: DatabaseConnection): DatabaseConnection {
+  const open = <Value>(value: Value): Value => {
+    if (isLateWork()) throw new DatabaseNotOpenError();
+    return value;
+  };
+  return {
+    get sqlite() {
+      return open(sqlite);
+    },
+    get db() {
+      return open(db);
+    },
+  };
 }

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { credentialVault } from '#main/contracts/credentials.ts';
 import { provide } from '#main/contracts/service.ts';
+import { isLateWork } from '#tests/support/lateWork.ts';
 import { startModelStandIns, type ModelStandIns } from '#tests/support/standIns/modelStandIns.ts';
 
 interface Credentials {
@@ -24,7 +25,9 @@ export function useModelStandIns(options?: Parameters<typeof startModelStandIns>
       if (name.endsWith('_BASE_URL')) vi.stubEnv(name, value);
     }
     takeBack = provide(credentialVault, {
-      readCredentialRow: (key) => credentials.keys[key.replace('apikey:', '')] ?? null,
+      // Late work of another file would take the replies that were scripted for this one.
+      readCredentialRow: (key) =>
+        isLateWork() ? null : (credentials.keys[key.replace('apikey:', '')] ?? null),
       upsertCredentialRow: () => {},
       deleteCredentialRow: () => {},
       isSignedIn: () => credentials.accessToken !== null,

@@ -11,6 +11,7 @@ import {
 } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { AgentRuntime } from './AgentRuntime.ts';
+import { incognitoChatStore } from './chat/IncognitoChatStore.ts';
 import { stopSavingAnswers } from './chat/unsavedAnswers.ts';
 import { turnServices } from './turn/plugins.ts';
 
@@ -53,6 +54,7 @@ export function useTestRuntime(): TestRuntime {
     await setImmediate();
     allowSuggestions();
     stopSavingAnswers();
+    incognitoChatStore.clear(SESSION);
   });
 
   test.task = (fields) => ({

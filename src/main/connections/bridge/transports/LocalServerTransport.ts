@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { homedir } from 'node:os';
 import { PassThrough } from 'node:stream';
 import { Worker } from 'node:worker_threads';
@@ -29,6 +30,8 @@ export class LocalServerTransport implements Transport {
   readonly stderr = new PassThrough();
   pid: number | null = null;
   private readonly id = ++lastId;
+  /** The thread was started by whoever came first, whose work may have ended, or have had a database of its own. */
+  private readonly inOwnContext = AsyncLocalStorage.snapshot();
   private readonly server: LocalServer;
   private readonly started = Promise.withResolvers<void>();
   private readonly ended = Promise.withResolvers<void>();
@@ -61,6 +64,10 @@ export class LocalServerTransport implements Transport {
 
   /** Called by the thread's messages only. */
   receive(event: ServerEvent): void {
+    this.inOwnContext(() => this.take(event));
+  }
+
+  private take(event: ServerEvent): void {
     switch (event.type) {
       case 'started':
         this.pid = event.pid;
