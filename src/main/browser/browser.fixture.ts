@@ -5,10 +5,14 @@ import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
 import { installFromCatalog, mcpBridge } from '#main/connections/index.ts';
 import { desktop, keychain, type Desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
+import { setConnection } from '#main/db/connection/current.ts';
+import { openDatabaseConnection } from '#main/db/connection/openDatabaseConnection.ts';
+import { getSqlite } from '#main/db/index.ts';
 import { startShop, type Shop } from '#tests/support/standIns/shop.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { provideBrowserHost } from './provideBrowserHost.ts';
+import { browserSession } from './session/BrowserSession.ts';
 
 export interface TestBrowser {
   shop: Shop;
@@ -22,8 +26,12 @@ export interface TestBrowser {
   ref(element: string): Promise<string>;
 }
 
-/** Gives each test of the file a shop and a connected browser connection: the real host and real Chromium. */
-export function useTestBrowser(): TestBrowser {
+/**
+ * Gives each test of the file a shop and a connected browser connection: the real host and real Chromium. To start them
+ * takes longer than most tests, so tests can share them. What one has left open is closed for the next one's agent, as
+ * for any other work.
+ */
+export function useTestBrowser({ isShared = false } = {}): TestBrowser {
   useTestDatabase();
   const t = {
     async call(tool, args = {}) {
@@ -37,23 +45,34 @@ export function useTestBrowser(): TestBrowser {
       return ref;
     },
   } as TestBrowser;
+  /** The connection's rows, which each test's own database begins with. */
+  const kept: { installed?: Buffer } = {};
 
   beforeAll(() => {
     t.dataDir = mkdtempSync(join(tmpdir(), 'tavrin-browser-'));
     vi.stubEnv('TAVRIN_USER_DATA', t.dataDir);
+    // What it has encrypted lasts as long as the connection.
+    provide(keychain, testKeychain());
   });
   beforeEach(async () => {
     t.notifications = [];
-    provide(keychain, testKeychain());
     provide(desktop, { showNotification: ({ body }) => void t.notifications.push(body) } as Desktop);
     provideBrowserHost({ TAVRIN_BROWSER: '/usr/bin/chromium', ...process.env });
     t.shop = await startShop();
+    if (kept.installed && browserSession.hostFor(t.id)) {
+      setConnection(openDatabaseConnection(kept.installed), true);
+      return browserSession.releaseLease(t.id);
+    }
     t.id = (await installFromCatalog('browser', { ALLOWED_HOSTS: t.shop.host })).id;
+    if (isShared) kept.installed = getSqlite().serialize();
   });
   afterEach(async () => {
-    await mcpBridge.disconnectAll();
+    if (!isShared) await mcpBridge.disconnectAll();
     await t.shop.stop();
   });
-  afterAll(() => rmSync(t.dataDir, { recursive: true, force: true }));
+  afterAll(async () => {
+    await mcpBridge.disconnectAll();
+    rmSync(t.dataDir, { recursive: true, force: true });
+  });
   return t;
 }

@@ -11,19 +11,28 @@ import { useTestBrowser } from '../browser.fixture.ts';
 import { browserSession } from '../session/BrowserSession.ts';
 import { executeBrowserCall } from './executeBrowserCall.ts';
 
-vi.setConfig({ testTimeout: 240_000, hookTimeout: 60_000 });
+vi.setConfig({ testTimeout: 240_000 });
 
-const t = useTestBrowser();
+const t = useTestBrowser({ isShared: true });
 const PASSWORD = '{{credential:browser-sign-in-127.0.0.1.password}}';
 
 let task: AgentTask;
+let chats = 0;
 /** Answers what always asks. */
 let owner: () => boolean | Promise<boolean>;
 
-beforeEach(() => {
-  task = { workspaceId: 'default', sessionId: 'chat', incognito: true } as AgentTask;
+const inAnotherChat = () => {
+  browserSession.releaseLease(t.id);
+  task = { ...task, sessionId: `chat ${++chats}` };
+};
+
+beforeEach(async () => {
+  task = { workspaceId: 'default', incognito: true } as AgentTask;
+  inAnotherChat();
   owner = () => false;
   saveBrowserSignIn({ site: t.shop.host, ...SHOP_ACCOUNT });
+  // Closes what the chat before has left open.
+  await act('snapshot');
 });
 
 /** Answers with all that the agent is told. */
@@ -216,8 +225,7 @@ test('other work neither reads nor is held up by what one chat has left open', a
   await expect.poll(tabs).toContain('/other');
 
   owner = () => false;
-  task = { ...task, sessionId: 'another chat' };
-  browserSession.releaseLease(t.id, 'chat');
+  inAnotherChat();
   expect(await act('snapshot')).not.toMatch(/4711|\/page|\/other/);
   await act('navigate', { url: `${t.shop.url}/page` });
   expect(await press('a')).not.toContain('Declined');
@@ -238,8 +246,7 @@ test('a private address that a link leads to is read only once the owner has app
   owner = () => true;
   await act('navigate', { url: router });
   expect(await act('snapshot')).toContain('Key 4711');
-  task = { ...task, sessionId: 'another chat' };
-  browserSession.releaseLease(t.id, 'chat');
+  inAnotherChat();
   expect(await act('snapshot')).not.toContain('Key 4711');
 });
 

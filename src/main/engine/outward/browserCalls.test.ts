@@ -34,14 +34,14 @@ import { mcpDispatchTool } from './mcpDispatchTool.ts';
 import { recordProgramRoomActionDecision } from './roomActions.ts';
 import { listPendingSends } from './sendRecords.ts';
 
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+vi.setConfig({ testTimeout: 120_000 });
 // The log is searched for the password. A terminal is spared its records.
 vi.hoisted(() => {
   process.env.LOG_LEVEL = 'debug';
   process.stdout.isTTY = true;
 });
 
-const t = useTestBrowser();
+const t = useTestBrowser({ isShared: true });
 let work: () => Work;
 /** The agent has lost what it did before it was resumed. */
 let forgotten = 0;

@@ -124,10 +124,11 @@ export class AgentBrowser {
   }
 
   private async launchContext(): Promise<BrowserContext> {
-    let sandboxed = true;
-    const context = await this.start(true).catch((error: unknown) => {
-      // Linux often lacks the user namespaces that the sandbox needs, and root may never use it.
-      if (process.platform !== 'linux' || !/sandbox/i.test(String(error))) throw error;
+    // Root may never use it.
+    let sandboxed = process.getuid?.() !== 0;
+    const context = await this.start(sandboxed).catch((error: unknown) => {
+      // Linux often lacks the user namespaces that the sandbox needs.
+      if (process.platform !== 'linux' || !sandboxed || !/sandbox/i.test(String(error))) throw error;
       log('the browser does not start in its sandbox here and runs without it');
       sandboxed = false;
       return this.start(false);
