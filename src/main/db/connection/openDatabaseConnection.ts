@@ -5,6 +5,8 @@ import { blocknoteToText } from './blocknoteToText.ts';
 
 export type QueryBuilder = BetterSQLite3Database<typeof schema>;
 
+const MAX_KEPT_STATEMENTS = 200;
+
 export interface DatabaseConnection {
   sqlite: Database.Database;
   db: QueryBuilder;
@@ -26,7 +28,7 @@ export function openDatabaseConnection(
     sqlite.pragma('foreign_keys = ON');
     sqlite.pragma('busy_timeout = 5000');
     sqlite.function('blocknote_to_text', { deterministic: true }, blocknoteToText);
-    return { sqlite, db: drizzle(sqlite, { schema }) };
+    return { sqlite, db: drizzle(keepStatements(sqlite), { schema }) };
   } catch (error) {
     sqlite.close();
     throw error;
@@ -45,4 +47,22 @@ function readWritesToTheirEnd(sqlite: Database.Database): Database.Database {
     return statement;
   };
   return Object.assign(sqlite, { prepare: prepareWhole as typeof sqlite.prepare });
+}
+
+/** SQLite takes several times as long to understand a query as to answer it, and nearly all of them come again. */
+function keepStatements(sqlite: Database.Database): Database.Database {
+  const kept = new Map<string, Database.Statement>();
+  const prepare = (source: string) => {
+    const statement = kept.get(source) ?? sqlite.prepare(source);
+    // Somebody is in the middle of its rows.
+    if (statement.busy) return sqlite.prepare(source);
+    // Whoever had it last may have asked for rows without names.
+    if (statement.reader) statement.raw(false);
+    kept.delete(source);
+    kept.set(source, statement);
+    const [oldest] = kept.keys();
+    if (kept.size > MAX_KEPT_STATEMENTS && oldest !== undefined) kept.delete(oldest);
+    return statement;
+  };
+  return Object.create(sqlite, { prepare: { value: prepare } }) as Database.Database;
 }
