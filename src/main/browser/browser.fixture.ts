@@ -27,11 +27,11 @@ export interface TestBrowser {
 }
 
 /**
- * Gives each test of the file a shop and a connected browser connection: the real host and real Chromium. To start them
- * takes longer than most tests, so tests can share them. What one has left open is closed for the next one's agent, as
- * for any other work.
+ * Gives each test of the file a shop and a connected browser connection: the real host and real Chromium. They start
+ * once, which takes longer than most tests. What one test has left open is closed for the next one's agent, as for any
+ * other work.
  */
-export function useTestBrowser({ isShared = false } = {}): TestBrowser {
+export function useTestBrowser(): TestBrowser {
   useTestDatabase();
   const t = {
     async call(tool, args = {}) {
@@ -64,12 +64,9 @@ export function useTestBrowser({ isShared = false } = {}): TestBrowser {
       return browserSession.releaseLease(t.id);
     }
     t.id = (await installFromCatalog('browser', { ALLOWED_HOSTS: t.shop.host })).id;
-    if (isShared) kept.installed = getSqlite().serialize();
+    kept.installed = getSqlite().serialize();
   });
-  afterEach(async () => {
-    if (!isShared) await mcpBridge.disconnectAll();
-    await t.shop.stop();
-  });
+  afterEach(() => t.shop.stop());
   afterAll(async () => {
     await mcpBridge.disconnectAll();
     rmSync(t.dataDir, { recursive: true, force: true });

@@ -13,7 +13,7 @@ import { executeBrowserCall } from './executeBrowserCall.ts';
 
 vi.setConfig({ testTimeout: 240_000 });
 
-const t = useTestBrowser({ isShared: true });
+const t = useTestBrowser();
 const PASSWORD = '{{credential:browser-sign-in-127.0.0.1.password}}';
 
 let task: AgentTask;

@@ -41,7 +41,7 @@ vi.hoisted(() => {
   process.stdout.isTTY = true;
 });
 
-const t = useTestBrowser({ isShared: true });
+const t = useTestBrowser();
 let work: () => Work;
 /** The agent has lost what it did before it was resumed. */
 let forgotten = 0;
