@@ -24,7 +24,7 @@ const needVite = testFiles.filter(
 
 /** Tests that start something which goes on, count what goes on, or set what `resetProcess` cannot set back. */
 const NEEDS_OWN_PROCESS =
-  /\bprocess\.(?!env\b)|\bglobalThis\b|\bgetTimerCount\b|Worker\(|\bspawn(?:Sync)?\(|createServer|\bshowFatalError\b|\bopen(?:Workspace)?Database\b|\bcheckRfpEmailSchema\b|\buseScans\b|\bstartRegistry\b/;
+  /\bprocess\.(?!env\b)|\bglobalThis\b|\bgetTimerCount\b|Worker\(|\bspawn(?:Sync)?\(|createServer|\bshowFatalError\b|\b(?:open(?:Workspace)?Database|initDb)\b|\bcheckRfpEmailSchema\b|\buseScans\b|\bstartRegistry\b/;
 /** The others share a few, which load the application once instead of anew for each file: a tenth of the time. */
 const sharing = testFiles.filter(
   (file) =>
