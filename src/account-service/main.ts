@@ -2,6 +2,7 @@
  * The program that stands in for the online account service. Its parent hands over the settings as the first
  * line of standard input and holds that input open: when it closes, the parent has ended, and so does this.
  */
+import { flushCompileCache } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import { createInterface } from 'node:readline';
 import { createAccountServer } from './server.ts';
@@ -20,6 +21,8 @@ input.once('line', (line) => {
   const server = createAccountServer({ store, secret, documentsSecret, report });
   server.on('listening', () => {
     console.log(JSON.stringify({ port: (server.address() as AddressInfo).port }));
+    // Its parent ends it with a signal, after which nothing that was compiled would be kept.
+    flushCompileCache();
   });
   server.on('error', (error: NodeJS.ErrnoException) => {
     if (error.code !== 'EADDRINUSE') throw error;

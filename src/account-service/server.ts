@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { answerApi } from './api.ts';
 import { refuse } from './apiAnswer.ts';
 import { showApproval, submitApproval } from './approval.ts';
@@ -6,6 +6,9 @@ import { documentPage } from './pages/documents.ts';
 import { renderPage, type Page } from './pages/layout.ts';
 import { sameSecret } from './secrets.ts';
 import type { AccountStore, Login } from './store.ts';
+
+// An import would wait until Node has loaded all that the module exports, its whole client for the web among it.
+const { createServer } = process.getBuiltinModule('node:http');
 
 export interface AccountServerOptions {
   store: AccountStore;
