@@ -220,6 +220,8 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            // The first run on a machine makes the page wait until the packages are bundled.
+            connectTimeout: 180_000,
             screenshotFailures: false,
             provider: playwright({
               launchOptions: {
