@@ -24,6 +24,7 @@ export interface RoomBackgroundAdmission {
   hookId?: string | null;
   allowedTools: string[];
   manualCheck?: boolean;
+  isMadeUp?: boolean;
   action?: string;
   nextActionId?: string;
   goalPhase?: string;

@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { getIntegrationId, mcpBridge } from '#main/connections/index.ts';
+import { getIntegrationId, mcpBridge, serviceCause } from '#main/connections/index.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import { ServiceError, type NewHold } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -30,7 +30,8 @@ export function accountCause(connectionId: string): NewHold | undefined {
   if (!account) return { cause: 'missing', reason: 'The account that it works with was removed.' };
   const { id: causeId, name, status, revoked } = account;
   if (revoked) return { cause: 'missing', reason: `${name} is disconnected.` };
-  if (status === 'connected' || status === 'connecting') return undefined;
+  if (status === 'connected') return serviceCause(causeId, name);
+  if (status === 'connecting') return undefined;
   const state = status === 'needs_reauth' ? 'is signed out' : 'does not answer';
   return { cause: 'connection', causeId, reason: `${name} ${state}.` };
 }

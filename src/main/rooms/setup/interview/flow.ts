@@ -106,10 +106,12 @@ export function startRoomSetup(
 /** Whether the interview runs, or begins as the room is opened: nothing that its answers steer starts before it. */
 export function isRoomSetupAhead(workspaceId: string, programId: string): boolean {
   const { enabled, active, completed, skipped } = roomSetupInterviewState(workspaceId, programId);
-  const room = enabled && !completed && !skipped && resolveProgramRoom(workspaceId, programId)?.identity;
-  if (active || !room) return active;
+  if (active || !enabled || completed || skipped) return active;
+  // Its list may be drawn, and ask for mail, before the room itself is made.
+  const room = resolveProgramRoom(workspaceId, programId)?.identity;
   return (
-    roomSetupCanTakeTurn(workspaceId, programId) && !roomHasOwnerHistory(workspaceId, room.id, room.sessionId)
+    roomSetupCanTakeTurn(workspaceId, programId) &&
+    !(room && roomHasOwnerHistory(workspaceId, room.id, room.sessionId))
   );
 }
 

@@ -10,6 +10,7 @@ import {
 import type { ToolDefinition } from '#main/tools/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { generateId } from '#shared/ids.ts';
+import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import { getProgramCharter, setProgramPaused } from '../../definitions/charter.ts';
 import {
   registerProgramModule,
@@ -18,7 +19,7 @@ import {
   programSearch,
 } from '../../definitions/programModules.ts';
 import { listAllPrograms } from '../../definitions/programs.ts';
-import { addAgent, addRoom } from '../../definitions/room.fixture.ts';
+import { addAgent, addRoom, WORKSPACE } from '../../definitions/room.fixture.ts';
 import { listProgramRoomAgentIds } from '../../definitions/roomAgents.ts';
 import { getRoomBackground } from '../../jobs/background/view.ts';
 import { listJobRows } from '../../jobs/jobRows.ts';
@@ -44,6 +45,7 @@ import {
   completeRoomSetupConnection,
   declineRoomSetupConnection,
   dismissRoomSetupItem,
+  isRoomSetupAhead,
   keepRoomMaterial,
   startRoomSetup,
   submitOwnerRequest,
@@ -242,12 +244,16 @@ it('saves nothing from a card that is replaced, belongs to another room or needs
 });
 
 it('does not interview a paused room yet, and a room in use never', async () => {
+  // Whoever looks for mail there may ask before the room is made.
+  expect(isRoomSetupAhead(WORKSPACE, INBOX_PROGRAM_ID)).toBe(true);
   const { room, key } = interview({});
+  expect(isRoomSetupAhead(...key)).toBe(true);
   setProgramPaused(...key, true);
   expect(startRoomSetup(...key).active).toBe(false);
   setProgramPaused(...key, false);
   models.reply('Two.');
   await requestReaches(room, askRoom(room, 'How many orders?'));
+  expect(isRoomSetupAhead(...key)).toBe(false);
   expect(startRoomSetup(...key)).toEqual({ active: false, requestId: null });
   expect(roomSetupInterviewState(...key)).toMatchObject({ started: false, completed: true });
 });
