@@ -44,7 +44,7 @@ export class World {
 
   readonly #program: string;
 
-  constructor(now: number, program = 'quarterProcess.ts') {
+  constructor(now: number, program = new URL('quarterProcess.ts', import.meta.url).href) {
     this.now = now;
     this.#program = program;
   }
@@ -115,8 +115,7 @@ export class World {
   }
 
   #load(): void {
-    const program = new URL(this.#program, import.meta.url).href;
-    this.#next = fork(new URL('../worker.ts', import.meta.url), [program, this.folder], {
+    this.#next = fork(new URL('../worker.ts', import.meta.url), [this.#program, this.folder], {
       env: this.#env,
       // Not those of the test runner.
       execArgv: [],
