@@ -47,6 +47,8 @@ const staysAwake = (day: number) => day % 7 === 1;
  */
 export async function run(): Promise<Figure[]> {
   process.env.TZ = 'America/New_York';
+  // As its owner has it: the log must not grow without end.
+  process.env.LOG_LEVEL = 'info';
   const [today, found] = [new Date(), [] as string[]];
   const [sizes, mornings]: [Size[], Visit['times'][]] = [[], []];
   const visit = (day: number, hour: number, time: 'morning' | 'evening'): Trouble => ({
@@ -82,7 +84,12 @@ export async function run(): Promise<Figure[]> {
     ],
     onEvening(day, now, lost) {
       wrong += found.length;
-      console.log(`Day ${day}`, JSON.stringify(now), JSON.stringify(sizes.at(-1)));
+      console.log(
+        `Day ${day}`,
+        JSON.stringify(now),
+        JSON.stringify(sizes.at(-1)),
+        JSON.stringify(mornings.at(-1)),
+      );
       for (const fault of [...lost, ...found.splice(0)]) console.log(`  ${fault}`);
     },
   });
@@ -108,7 +115,7 @@ function growthOf(sizes: readonly Size[]): Figure[] {
 /** What the window and the main process compute for each screen. */
 function screensOf(mornings: readonly Visit['times'][]): Figure[] {
   const names = Object.keys(mornings[0] ?? {});
-  const of = (name: string) => mornings.map((times) => times[name] ?? NaN);
+  const of = (name: string) => mornings.flatMap((times) => times[name] ?? []);
   const all = mornings.map((times) => Object.values(times).reduce((sum, time) => sum + time, 0));
   return [
     ...names.flatMap((name): Figure[] => [

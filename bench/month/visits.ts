@@ -67,6 +67,8 @@ export class Visitor {
     await this.#ask();
     const times: Visit['times'] = {};
     for (const [name, clicked, shown] of SCREENS) {
+      // The first job is one that needs the owner, and may never have run.
+      if (name === 'a run' && !(await this.#page.$(clicked))) continue;
       const before = await this.#computed();
       await openScreen(this.#page, clicked, CHANGING.get(name) ?? shown).catch(
         (error: Error) => void this.#faults.push(error.message),

@@ -21,7 +21,7 @@ import { movePageClock, startPageClock } from './pageClock.ts';
 import { ASKING, Visitor, type Visit } from './visits.ts';
 
 /** While nobody looks at the page, its timers ring once in this time. */
-const STEP_MS = 15 * 60_000;
+const STEP_MS = 60 * 60_000;
 
 let app: TestApp;
 let visitor: Visitor;

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { ensureBuilds } from '../builds.js';
 import { exitCode, inProject, spawnNode } from '../project.js';
 
 /**
@@ -18,6 +19,7 @@ export async function run({ args }) {
     (name) => args.length === 0 || args.some((arg) => name.includes(path.basename(arg))),
   );
   const rows = [];
+  await ensureBuilds('window', 'main');
   let failed = chosen.length === 0;
   if (failed) console.error('There is nothing to measure.');
   for (const name of chosen) {

@@ -5,6 +5,8 @@
 export type HoldCause =
   /** An account that is signed out, broken or gone. Its id is the connection's. */
   | 'connection'
+  /** The service behind an account that does not answer, perhaps for want of a network. Its id is the connection's. */
+  | 'service'
   /** The workspace's monthly budget. */
   | 'budget'
   /** A room's monthly budget. Its id is the room's. */
@@ -30,6 +32,8 @@ export function remedyOf({ cause }: Pick<Hold, 'cause'>): { label: string; href:
   switch (cause) {
     case 'connection':
       return { label: 'Sign in again', href: '/settings?section=connections' };
+    case 'service':
+      return { label: 'Check the connection', href: '/settings?section=connections' };
     case 'budget':
       return { label: 'Raise the budget', href: '/settings?section=cost_usage&focus=budget' };
     case 'model':
@@ -44,6 +48,8 @@ export function endOf({ cause }: Pick<Hold, 'cause'>): string {
   switch (cause) {
     case 'connection':
       return 'once the account works again';
+    case 'service':
+      return 'once it answers again';
     case 'budget':
     case 'room_budget':
       return 'next month, or once you raise the budget';

@@ -31,6 +31,7 @@ export { friendlyError } from './bridge/errors/friendlyError.ts';
 export { redactSecrets, redactSecretsDeep } from './bridge/errors/redactSecrets.ts';
 export { MIN_MASKED_LENGTH, SecretMask } from './bridge/secrets/secretMask.ts';
 export { getProcessRss } from './bridge/getProcessRss.ts';
+export { serviceCause } from './bridge/health/serviceCause.ts';
 export { isServiceFailure } from './bridge/health/serviceDegradation.ts';
 export type { MCPBridge } from './bridge/MCPBridge.ts';
 export { fileInOpenFolder, LOCAL_FILES } from './bridge/openFolders.ts';

@@ -1,5 +1,6 @@
 import { asc, eq } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
+import { heldMessages } from '#main/contracts/heldMessages.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, projects, workflowRuns } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -9,6 +10,7 @@ import {
   type EngineOptions,
   type RecoverableEngine,
 } from './createExecutionEngine.ts';
+import { listHeldMessages } from './checks/heldMessages.ts';
 import { runHosts } from './hosts.ts';
 import { holdRunsOfSafetyCopy } from './recovery/recoverQueuedRuns.ts';
 import { stateMachine } from './stateMachine.ts';
@@ -19,6 +21,7 @@ const log = createLogger('run-recovery');
 export function startExecutionEngine(options: EngineOptions): () => Promise<void> {
   const engine = createExecutionEngine(options);
   provide(executionEngine, engine);
+  provide(heldMessages, { list: listHeldMessages });
   recoverRuns(engine);
   return () => engine.shutdown();
 }

@@ -48,7 +48,7 @@ import { disconnect, disconnectAll } from './disconnect.ts';
 import { probeServiceAvailability } from './health/probeServiceAvailability.ts';
 import { restoreConnections } from './health/restoreConnections.ts';
 import { runOrphanRecovery } from './health/runOrphanRecovery.ts';
-import { clearServiceDegradation, isServiceDegraded } from './health/serviceDegradation.ts';
+import { clearServiceDegradation, isServiceAway, isServiceDegraded } from './health/serviceDegradation.ts';
 import { startHealthChecks } from './health/startHealthChecks.ts';
 import { emitNeedsReauth, refreshTokenNow, scheduleTokenRefresh } from './health/tokenRefresh.ts';
 import { listResources, readResource } from './resources.ts';
@@ -108,6 +108,7 @@ const ofState = {
   stopHealthChecks,
   runOrphanRecovery,
   probeServiceAvailability,
+  isServiceAway,
   isServiceDegraded,
   clearServiceDegradation,
   scheduleTokenRefresh,

@@ -10,10 +10,18 @@ import { nameOfWork, roomOf } from './workNames.ts';
 
 const MAX_NAMED = 3;
 
+/** A service that is back by then is no news. */
+const SHORT_OUTAGE_MS = 15 * 60_000;
+
 /** `failures` has a card that starts the work again. */
 export function heldWorkCards(workspaceId: string, now: number): DecisionCard[] {
   const all = listHeldWork(workspaceId);
-  const held = all.filter(({ cause }) => cause !== 'failures' && cause !== 'missed');
+  const held = all.filter(
+    ({ cause, since }) =>
+      cause !== 'failures' &&
+      cause !== 'missed' &&
+      (cause !== 'service' || now - Date.parse(since) > SHORT_OUTAGE_MS),
+  );
   const byCause = Map.groupBy(held, ({ cause, causeId, workId }) =>
     // What else is missing is missing to one piece of work.
     cause === 'missing' ? `missing:${workId}` : `${cause}:${causeId}`,
@@ -81,7 +89,8 @@ function cardFor(
 
 function titleOf(workspaceId: string, cause: HoldCause, causeId: string): string | undefined {
   switch (cause) {
-    case 'connection': {
+    case 'connection':
+    case 'service': {
       const account = getDb()
         .select({ name: connections.name, status: connections.status })
         .from(connections)

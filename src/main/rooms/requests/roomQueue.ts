@@ -17,6 +17,9 @@ import { runInput } from './requestRows.ts';
 const MAX_CONTINUATION_STREAK = 2;
 
 const isRunning = () => inArray(runs.status, ['running', 'step_running']);
+
+/** The plus keeps SQLite on the index of the few runs of a status: the other one holds the runs of years. */
+const ofWorkspace = (workspaceId: string) => eq(sql`+${runs.workspaceId}`, workspaceId);
 const isBackground = () => isNotNull(runInput('roomBackground'));
 
 /** Each run that starts, waits or ends has them read several times. */
@@ -115,7 +118,7 @@ export function findRoomBackgroundBlocker(workspaceId: string, exceptRunId?: str
     .from(runs)
     .where(
       and(
-        eq(runs.workspaceId, workspaceId),
+        ofWorkspace(workspaceId),
         inArray(status, [...EXECUTING_RUN_STATUSES, 'queued']),
         exceptRunId
           ? and(ne(id, exceptRunId), or(ne(status, 'queued'), isNull(runInput('roomBackground'))))
@@ -133,11 +136,10 @@ function backgroundExecutionAvailable(runId: string): boolean {
   if (!run) return true;
   if (run.background) return !findRoomBackgroundBlocker(run.workspaceId, runId);
   const db = getDb();
-  const ofWorkspace = eq(runs.workspaceId, run.workspaceId);
   const running = db
     .select({ id: runs.id })
     .from(runs)
-    .where(and(ofWorkspace, isRunning(), isBackground()));
+    .where(and(ofWorkspace(run.workspaceId), isRunning(), isBackground()));
   const holding = db
     .select({ id: runs.id })
     .from(rooms)
@@ -167,7 +169,7 @@ export function runsHeldByRooms(workspaceId: string): ReadonlySet<string> {
     .innerJoin(rooms, eq(rooms.id, requests.roomId))
     .where(
       and(
-        eq(sql`+${runs.workspaceId}`, workspaceId),
+        ofWorkspace(workspaceId),
         eq(runs.status, 'queued'),
         or(ne(rooms.activeRunId, runs.id), isHeldCase(workspaceId)),
         sql`${runInput('roomWorkRole')} IS NOT 'expense_commit'`,

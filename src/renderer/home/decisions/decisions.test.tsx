@@ -100,6 +100,15 @@ async function showStack(cards: DecisionCard[], { hasKey = true } = {}) {
   };
 }
 
+it('tells the age of a card anew when it is read again', async () => {
+  const asked = (hours: number) => ({ ...billOf(900), ageMs: hours * 3_600_000 });
+  const { screen, change } = await showStack([asked(8)]);
+  await expect.element(screen.getByText('8h ago')).toBeVisible();
+  change(asked(9));
+  await screen.getByRole('button', { name: 'Show all' }).click();
+  await expect.element(screen.getByText('9h ago')).toBeVisible();
+});
+
 it('answers a run’s panel as its room does, once however often it is clicked', async () => {
   const { screen, acts, decide } = await showStack([billOf(900)]);
   await expect.element(screen.getByText('$900.00').first()).toBeVisible();

@@ -67,6 +67,8 @@ export class GmailStandIn {
   accessToken = ACCESS_TOKEN;
   /** The owner has taken their permission back, or Google has. */
   isSignInOver = false;
+  /** Nobody reaches it. */
+  isAway = false;
   /** What leads the Google server here. */
   env: Record<string, string> = {};
   /** Google's other services, by path. */
@@ -105,11 +107,13 @@ export class GmailStandIn {
   reset(): void {
     this.heal();
     this.isSignInOver = false;
+    this.isAway = false;
     this.mailbox = new Mailbox();
     this.requests = [];
   }
 
   async #respond(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (this.isAway) return void response.destroy();
     const { pathname, searchParams: query } = new URL(incoming.url ?? '/', 'http://localhost');
     const call = pathname.replace('/gmail/v1/users/me/', `${incoming.method} `);
     const route = (Object.keys(ROUTES) as Route[]).find((name) => ROUTES[name].test(call));

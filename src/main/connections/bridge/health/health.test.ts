@@ -135,6 +135,19 @@ test('a service that keeps failing is withheld until a harmless call succeeds', 
   expect(getConnectionCallStats('f').totalCalls).toBe(0);
 });
 
+test('a service that no harmless call can reach is asked again by the next real one', async () => {
+  vi.stubEnv('TAVRIN_USER_DATA', t.folder);
+  addConnection('m', builtin('memory'), { status: 'connected' });
+  await t.bridge.connect('m', builtin('memory'));
+  for (const tool of t.state.toolCache.get('m') ?? []) tool.annotations = {};
+  for (let i = 0; i < 3; i++) recordServiceFailure(t.state, 'm', new Error('fetch failed'));
+  await t.bridge.probeServiceAvailability();
+  expect(t.bridge.isServiceDegraded('m')).toBe(true);
+  t.state.lastServiceProbe.set('m', Date.now() - SERVICE_PROBE_INTERVAL_MS);
+  await t.bridge.probeServiceAvailability();
+  expect([t.bridge.isServiceDegraded('m'), t.bridge.isServiceAway('m')]).toEqual([false, false]);
+});
+
 test.each([
   [new Error('MCP error -32001: Request timed out'), true],
   ['Upstream answered with status 503', true],

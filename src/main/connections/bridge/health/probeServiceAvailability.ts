@@ -9,18 +9,22 @@ import { clearServiceDegradation, isServiceFailure } from './serviceDegradation.
 
 const log = createLogger('mcp-service-health');
 
-/** Calls a harmless tool of each degraded connection, to see whether its service is back. */
+/** Calls a harmless tool of each connection whose service was away, to see whether it is back. */
 export async function probeServiceAvailability(state: BridgeState): Promise<void> {
-  for (const connectionId of state.serviceDegradedSince.keys()) {
+  for (const connectionId of state.serviceFailureCounts.keys()) {
     const client = state.clients.get(connectionId);
-    const tool = harmlessTool(state.toolCache.get(connectionId) ?? []);
     const lastProbe = state.lastServiceProbe.get(connectionId) ?? -Infinity;
-    if (!client || !tool || Date.now() - lastProbe < SERVICE_PROBE_INTERVAL_MS) continue;
+    if (!client || Date.now() - lastProbe < SERVICE_PROBE_INTERVAL_MS) continue;
     state.lastServiceProbe.set(connectionId, Date.now());
+    const tool = harmlessTool(state.toolCache.get(connectionId) ?? []);
     try {
-      await whileCalling(state, client, () => probe(client, tool.name.slice(`mcp_${connectionId}_`.length)));
+      // Where no harmless call can tell, the next real one has to.
+      if (tool)
+        await whileCalling(state, client, () =>
+          probe(client, tool.name.slice(`mcp_${connectionId}_`.length)),
+        );
       clearServiceDegradation(state, connectionId);
-      log.info({ connectionId }, 'Service probe succeeded — connection restored');
+      log.info({ connectionId }, 'The service behind a connection is asked again');
     } catch (err) {
       log.debug({ err, connectionId }, 'Service probe still failing');
     }

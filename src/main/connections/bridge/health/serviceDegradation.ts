@@ -22,6 +22,7 @@ export const isServiceFailure = (failure: unknown): boolean =>
 export function recordServiceFailure(state: BridgeState, connectionId: string, error: unknown): void {
   const failures = (state.serviceFailureCounts.get(connectionId) ?? 0) + 1;
   state.serviceFailureCounts.set(connectionId, failures);
+  state.lastServiceProbe.set(connectionId, Date.now());
   if (failures < SERVICE_FAILURES_UNTIL_DEGRADED || state.serviceDegradedSince.has(connectionId)) return;
   state.serviceDegradedSince.set(connectionId, Date.now());
   log.warn({ err: error, connectionId, failures }, 'MCP service degraded — tools withheld');
@@ -41,6 +42,10 @@ export function recordServiceAnswer(state: BridgeState, connectionId: string): v
   // What was withheld comes back after a probe, not after one lucky call.
   if (!state.serviceDegradedSince.has(connectionId)) state.serviceFailureCounts.delete(connectionId);
 }
+
+/** Whether the last call found no service behind the connection. It is asked again until it answers. */
+export const isServiceAway = (state: BridgeState, connectionId: string): boolean =>
+  state.serviceFailureCounts.has(connectionId);
 
 export const isServiceDegraded = (state: BridgeState, connectionId: string): boolean =>
   state.serviceDegradedSince.has(connectionId);

@@ -1,4 +1,5 @@
-import { and, eq, inArray, ne } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
+import { serviceCause } from '#main/connections/index.ts';
 import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
 import { connections, getDb, playbooks } from '#main/db/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
@@ -43,7 +44,7 @@ export function causeAgainst(workspaceId: string, playbookId: string): NewHold |
   return causeInReport(validatePlaybook({ workspaceId, playbookId }, playbook));
 }
 
-const lostConnection = (causeId: string, name = 'A service', isSignedOut: boolean): NewHold => ({
+const lostConnection = (causeId: string, name: string, isSignedOut: boolean): NewHold => ({
   cause: 'connection',
   causeId,
   reason: `${name} ${isSignedOut ? 'is signed out' : 'does not answer'}.`,
@@ -55,20 +56,20 @@ function calledInVain(runId: string): NewHold | undefined {
   const ids = readStepEvents(runId).flatMap((event) =>
     event.type === 'tool_result' && event.outcome === 'error' ? (connectionIdOfTool(event.tool) ?? []) : [],
   );
-  const lost = getDb()
-    .select({ id, name, status })
-    .from(connections)
-    .where(and(inArray(id, ids), ne(status, 'connected')))
-    .get();
-  return lost && lostConnection(lost.id, lost.name, lost.status === 'needs_reauth');
+  const called = getDb().select({ id, name, status }).from(connections).where(inArray(id, ids)).all();
+  const lost = called.find((each) => each.status !== 'connected');
+  return lost
+    ? lostConnection(lost.id, lost.name, lost.status === 'needs_reauth')
+    : called.map((each) => serviceCause(each.id, each.name)).find(Boolean);
 }
 
 export function causeInReport(report: PlaybookReport): NewHold | undefined {
   const { errors, warnings, toolAudit } = report;
+  const nameOf = (connectionId: string) =>
+    report.connectionHealth.connections.find(({ id }) => id === connectionId)?.name ?? 'A service';
   for (const { code, target } of errors) {
     if (target?.type !== 'connection' || code === 'credential-missing') continue;
-    const name = report.connectionHealth.connections.find(({ id }) => id === target.id)?.name;
-    return lostConnection(target.id, name, code === 'connection-needs-reauth');
+    return lostConnection(target.id, nameOf(target.id), code === 'connection-needs-reauth');
   }
   const [error] = errors;
   if (error) return { cause: 'missing', reason: error.message };
@@ -77,7 +78,11 @@ export function causeInReport(report: PlaybookReport): NewHold | undefined {
   const target = removed?.target;
   const tool =
     target?.type === 'tool' ? toolAudit.resolved.find(({ name }) => name === target.name) : undefined;
-  return removed && { cause: 'connection', causeId: tool?.connectionId, reason: removed.message };
+  if (removed) return { cause: 'connection', causeId: tool?.connectionId, reason: removed.message };
+  const [away] = toolAudit.resolved.flatMap(
+    ({ connectionId: id }) => (id && serviceCause(id, nameOf(id))) || [],
+  );
+  return away;
 }
 
 /** Undefined when a run was not refused for something that is missing. */
@@ -105,5 +110,5 @@ export function causeOfFailure(run: RunRow, error?: unknown): NewHold | undefine
     validatePlaybook({ workspaceId, playbookId }, playbookSnapshot as unknown as PlaybookCopy),
   );
   // It had all the rest when it started.
-  return cause?.cause === 'connection' ? cause : calledInVain(run.id);
+  return cause?.cause === 'connection' || cause?.cause === 'service' ? cause : calledInVain(run.id);
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb, llmUsage, runSteps, timestamp, upsertSetting } from '#main/db/index.ts';
 import { holdOf, releaseWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -34,6 +35,15 @@ it.each([
       getDb().delete(connections).run();
     },
     { cause: 'connection', causeId: MAIL },
+  ],
+  [
+    'a service that does not answer',
+    () => {
+      connect(MAIL, ['search_mail']);
+      const ask = vi.spyOn(mcpBridge, 'isServiceAway').mockReturnValue(true);
+      onTestFinished(() => ask.mockRestore());
+    },
+    { cause: 'service', causeId: MAIL, reason: `The ${MAIL} does not answer.` },
   ],
   [
     'its agent',

@@ -1,5 +1,6 @@
 import { and, desc, eq, notInArray } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
+import { mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb, heldWork, hooks, workflowRuns } from '#main/db/index.ts';
 import { eventBus, knowHoldCause, releaseEndedHolds, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -22,6 +23,7 @@ const LOOK_EVERY_MS = 60_000;
 export function keepHeldWork(): () => void {
   const forget = [
     knowHoldCause('connection', ({ causeId }) => isConnected(causeId)),
+    knowHoldCause('service', ({ causeId }) => !mcpBridge.isServiceAway(causeId)),
     knowHoldCause('budget', ({ workspaceId }) => withinBudget(workspaceId)),
     knowHoldCause('model', ({ causeId }) => answersAgain(causeId)),
     knowHoldCause('missing', ({ kind, workId }) => kind === 'hook' && isComplete(workId)),

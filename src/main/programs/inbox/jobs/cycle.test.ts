@@ -175,6 +175,18 @@ describe('a check', () => {
     }
   });
 
+  it('waits no longer than Gmail is away', async () => {
+    await check();
+    gmail.isAway = true;
+    for (let failures = 0; failures < 3; failures++)
+      expect(await check({ trigger: 'schedule' })).toMatchObject({
+        note: 'Gmail could not be reached.',
+        heldBy: { cause: 'service', causeId: GMAIL_CONNECTION },
+      });
+    gmail.isAway = false;
+    expect(await check({ trigger: 'schedule' })).toMatchObject({ ran: true, note: null });
+  });
+
   it('runs at launch but not on the tick; in shadow it sorts and places nothing', async () => {
     const first = receive();
     await runInboxShadowTick('schedule');

@@ -3,6 +3,7 @@ import { isServiceFailure } from '#main/connections/index.ts';
 import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { connectionRow } from '#main/rooms/cards/index.ts';
+import { accountCause } from '#main/rooms/setup/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { inboxBackoffMs } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
@@ -71,7 +72,9 @@ export function recordFailure(mailboxId: string | undefined, failure: unknown): 
   }
   const failures = mailbox.failures + 1;
   // On the minute, like the checks: one that is due after just this wait would come a moment too early, and the next hours later.
-  const retryAfter = `${later(timestamp(), inboxBackoffMs(failures)).slice(0, 'yyyy-mm-ddThh:mm'.length)}:00.000Z`;
+  const nextTry = `${later(timestamp(), inboxBackoffMs(failures)).slice(0, 'yyyy-mm-ddThh:mm'.length)}:00.000Z`;
+  // An account that is away is asked until it answers, and nothing is to wait for longer than that.
+  const retryAfter = accountCause(mailbox.connectionId) ? null : nextTry;
   updateMailbox(mailbox.id, { failures, error, retryAfter });
   log.warn({ mailboxId, failures, error }, 'Inbox ledger sync failed; backing off');
   return isServiceFailure(error) ? 'Gmail could not be reached.' : error;

@@ -101,7 +101,7 @@ interface BackgroundWork {
   kind: NonNullable<RoomBackgroundPolicy['lastSelectedKind']>;
   title: string;
   request: Pick<RoomSubmission, 'objective' | 'kind' | 'target' | 'extraInputs'>;
-  marker: Omit<RoomBackgroundAdmission, 'revision' | 'hookId' | 'manualCheck'>;
+  marker: Omit<RoomBackgroundAdmission, 'revision' | 'hookId' | 'manualCheck' | 'isMadeUp'>;
   /** Binds what the run works on, in the same transaction. Throwing leaves nothing behind. */
   claim?: (runId: string) => void;
   noted?: Partial<RoomBackgroundPolicy>;
@@ -128,7 +128,13 @@ export function admitBackgroundRun(check: OpenCheck, work: BackgroundWork): Room
       clientRequestId: generateId(),
       displayText: work.title,
       deferExecution: true,
-      background: { revision, hookId, manualCheck: check.now === true, ...work.marker },
+      background: {
+        revision,
+        hookId,
+        manualCheck: check.now === true,
+        ...(check.isMadeUp && { isMadeUp: true }),
+        ...work.marker,
+      },
     });
     if (attached) throw conflict('This room task is already in progress.');
     work.claim?.(request.runId);

@@ -62,7 +62,7 @@ function noteFailure(check: OpenCheck, detail: string, cause?: NewHold): void {
     probeFailures: probeFailures + 1,
   }));
   const room = { ...check, id: check.roomId };
-  if (cause) holdChecks(room, cause);
+  if (cause) holdChecks(room, cause, check);
   else if (written && written.probeFailures >= MAX_PROBE_FAILURES)
     holdChecks(room, { cause: 'missing', reason: `The last checks did not get through. ${detail}` });
 }

@@ -14,7 +14,14 @@ export const checksHold = (roomId: string) => holdOf(checksOf(roomId));
 
 export const freeChecks = (roomId: string): void => releaseWork(checksOf(roomId));
 
-export function holdChecks({ id, workspaceId }: Room, cause: NewHold): void {
+/** `after` is the check that was in vain. */
+export function holdChecks(
+  { id, workspaceId }: Room,
+  cause: NewHold,
+  after: { isMadeUp?: boolean | undefined } = {},
+): void {
+  // A service may answer others and never this check, which would be made up for again and again.
+  if (cause.cause === 'service' && after.isMadeUp) return;
   const hold = { ...cause, causeId: cause.causeId ?? id, since: new Date().toISOString() };
   if (!hasCauseEnded({ ...checksOf(id), ...hold, workspaceId })) holdWork(workspaceId, checksOf(id), hold);
 }

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { mcpBridge } from '#main/connections/index.ts';
 import { getDb, hooks, playbooks, programRoomInstances, workflowRuns } from '#main/db/index.ts';
 import { releaseEndedHolds } from '#main/lib/index.ts';
 import { currentUsageAttribution } from '#main/models/index.ts';
@@ -291,6 +292,40 @@ it('bears a search that fails, holds checks for a lost account, and makes one up
   releaseEndedHolds();
   expect((await lastCheckEnds(room)).status).toBe('completed');
   expect(viewOf(room)).toMatchObject({ held: null, reason: null, stop: null });
+});
+
+it('makes up for a check once the service answers again, whenever the next one is due', async () => {
+  const room = await addInbox();
+  gmail.isAway = true;
+  await pass();
+  const held = { cause: 'service', causeId: GMAIL_CONNECTION, reason: 'Google Workspace does not answer.' };
+  expect(viewOf(room)).toMatchObject({ enabled: true, held });
+  const lookAgain = async () => {
+    vi.setSystemTime(Date.now() + 60_000);
+    await mcpBridge.probeServiceAvailability();
+    releaseEndedHolds();
+  };
+  await lookAgain();
+  expect(viewOf(room)).toMatchObject({ held });
+  const mail = receive();
+  scriptReview(room, [cleared(mail)]);
+  gmail.isAway = false;
+  await lookAgain();
+  expect((await lastCheckEnds(room)).status).toBe('completed');
+  expect(viewOf(room)).toMatchObject({ held: null });
+});
+
+it('makes up once for a check whose search fails while the service answers all else', async () => {
+  const room = await addInbox();
+  gmail.fail('list', 'drop', Infinity);
+  await pass();
+  const { lastProbe, held } = viewOf(room);
+  expect(held).toMatchObject({ cause: 'service' });
+  vi.setSystemTime(Date.now() + 60_000);
+  await mcpBridge.probeServiceAvailability();
+  releaseEndedHolds();
+  await vi.waitFor(() => expect(viewOf(room).lastProbe?.checkedAt).not.toBe(lastProbe?.checkedAt));
+  expect(viewOf(room)).toMatchObject({ held: null, lastProbe: { status: 'source_error' } });
 });
 
 it('takes up the checks that an earlier version has switched off for what ends by itself', async () => {

@@ -57,7 +57,7 @@ export function settleLastCheck(room: RoomKey): void {
   if (marker?.revision !== revision || !roomBackgroundChecksEffective(workspaceId, programId)) return;
   const cause = unfinishedRunId === run.id ? undefined : causeOfFailedCheck(row, run.id);
   if (cause) {
-    holdChecks(row, cause);
+    holdChecks(row, cause, marker);
     changePolicy(room, revision, () => ({ excusedRunId: run.id }));
   } else if (!unfinishedRunId) changePolicy(room, revision, () => ({ unfinishedRunId: run.id }));
   else if (unfinishedRunId !== run.id) {

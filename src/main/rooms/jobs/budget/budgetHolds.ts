@@ -23,7 +23,9 @@ export function costCause({ id, workspaceId, programId }: Room): NewHold | undef
 /** What made a run in the room fail, where that was not the run itself. `error`: what it failed with, if that is known. */
 export function causeOfFailedRun(room: Room, runId: string, error?: unknown): NewHold | undefined {
   const run = readRun(runId);
-  const cause = costCause(room) ?? (run && causeOfFailure(run, error));
+  const found = costCause(room) ?? (run && causeOfFailure(run, error));
+  // A service may answer others and never this run, which would be paid for again and again.
+  const cause = found?.cause === 'service' ? undefined : found;
   if (cause || run?.status !== 'failed') return cause;
   const { workspaceId } = room;
   const model = resolveModelForTask('artifact_generate', { workspaceId, modelOverride: run.model });
