@@ -67,8 +67,8 @@ export const VALID_TRANSITIONS: Readonly<Record<RunStatus, readonly RunStatus[]>
   paused: ['queued', 'running', 'cancelled'],
   interrupted: ['queued', 'running', 'cancelled'],
   completed: [],
-  // A retry queues the run again; a repair takes it up where it stands.
-  completed_with_errors: ['queued', 'step_running'],
+  // A retry queues the run again; a repair takes it up where it stands. What it lacked can be done elsewhere.
+  completed_with_errors: ['queued', 'step_running', 'completed'],
   failed: ['queued', 'step_running'],
   cancelled: [],
 };

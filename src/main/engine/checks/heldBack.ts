@@ -85,16 +85,16 @@ function hasConsequences(tool: string): boolean {
   return effect !== undefined && CONSEQUENTIAL_SIDE_EFFECTS.includes(effect);
 }
 
-interface Call {
+export interface HeldCall {
   result: ToolResult;
   input: unknown;
   addressees: string[];
 }
 
 /** Each once, and without those that have been done since, or that the owner did not want. */
-function callsHeldBack(events: readonly AgentEvent[]): Call[] {
+export function callsHeldBack(events: readonly AgentEvent[]): HeldCall[] {
   const inputs = new Map<string, unknown>();
-  let waiting: Call[] = [];
+  let waiting: HeldCall[] = [];
   for (const event of events) {
     if (event.type === 'tool_call') inputs.set(event.id, event.input);
     if (event.type !== 'tool_result') continue;
@@ -109,7 +109,7 @@ function callsHeldBack(events: readonly AgentEvent[]): Call[] {
 }
 
 /** A message to the same people does the same in better words. Of anything else, only the same call does. */
-const standsFor = (call: Call, earlier: Call): boolean =>
+const standsFor = (call: HeldCall, earlier: HeldCall): boolean =>
   call.result.tool === earlier.result.tool &&
   (earlier.addressees.length > 0
     ? earlier.addressees.every((addressee) => call.addressees.includes(addressee))

@@ -15,6 +15,7 @@ import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
 import { callsToRepeat, heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
+import { writtenAlready } from '../checks/heldMessages.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';
@@ -212,7 +213,7 @@ function brief({ run, playbook, hosted, replayed }: Execution, { events }: StepJ
   const continuationHistory = buildContinuationHistory(text, events);
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const isOwnerBack = mayWait(run) && events.some(wasHeldBack);
-  const briefing = [text, resumed, isOwnerBack && OWNER_IS_BACK, replayed.context]
+  const briefing = [text, resumed, isOwnerBack ? OWNER_IS_BACK : writtenAlready(run), replayed.context]
     .filter(Boolean)
     .join('\n\n');
   writeRun(run.id, { briefingText: briefing });

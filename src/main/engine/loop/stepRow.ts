@@ -8,7 +8,7 @@ import type { RunRow } from '../runs.ts';
 
 export type Step = typeof runSteps.$inferSelect;
 
-const readStep = (runId: string): Step | undefined =>
+export const readStep = (runId: string): Step | undefined =>
   getDb()
     .select()
     .from(runSteps)

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
+import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   allowFromNowOn,
@@ -14,7 +15,10 @@ import {
 } from '#main/runtime/index.ts';
 import { buildApprovalPresentation, type ActDecision } from '#shared/approval/index.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
+import { readRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
+import { answeredMessage } from './sendIdentity.ts';
+import { chatSendStream, runSendStream, wasAnsweredElsewhere } from './sendRecords.ts';
 
 const log = createLogger('connection-dispatch');
 
@@ -54,6 +58,7 @@ export async function askForCall({
   const ofFiles = call.attached?.known;
   const names = { ...found?.names, ...ofFiles?.names };
   const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
+  const isAnswered = watchAnswers(call, options);
   for (;;) {
     const named = {
       toolName,
@@ -83,6 +88,10 @@ export async function askForCall({
     if (!approved) return { approved, answered: answer !== undefined };
     // What the owner saw last is what he has approved.
     args = editedArgs ?? args;
+    if (isAnswered()) {
+      remark = ANSWERED;
+      continue;
+    }
     const accept = (input: ToolArgs): CallAnswer => {
       if (standing && allowable) allowFromNowOn({ ...message, args: input });
       return { approved, input, standing };
@@ -99,6 +108,22 @@ export async function askForCall({
     }
     remark = `These changes can't be sent. ${fault}`;
   }
+}
+
+const ANSWERED =
+  'While this waited here, the same message was answered from elsewhere. Approve only if a second answer should follow.';
+
+/** Tells once that a chat or another run has answered the message to which this call is an answer. */
+function watchAnswers({ input }: ConnectionCall, { workspaceId, runId, chatId = '' }: DispatchOptions) {
+  const message = answeredMessage(input);
+  const stream = runId ? runSendStream(runId) : chatSendStream(chatId);
+  const since = (runId && readRun(runId)?.startTime) || timestamp();
+  let isTold = false;
+  return (): boolean => {
+    if (isTold || !message || !wasAnsweredElsewhere(workspaceId, { stream, message, since })) return false;
+    isTold = true;
+    return true;
+  };
 }
 
 /** What the tool would refuse in the changed arguments, unless it would refuse the old ones as well. */

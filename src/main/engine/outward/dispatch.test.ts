@@ -636,6 +636,66 @@ test('a run without anybody there that sends one message and holds another back 
   expect(models.requests.length - asked).toBe(1);
 });
 
+test('what a run has held back is not written again, nor sent to whom a chat has answered meanwhile', async () => {
+  useTool(mcpDispatchTool);
+  const answer = (to: string, inReplyTo: string) => ({
+    name: 'mcp_c1_send_invoice',
+    input: { to, inReplyTo, note: 'It is ready.' },
+  });
+  const job = { workspaceId: 'w', playbookId: 'replies', playbookName: 'Replies', playbookSnapshot: {} };
+  const run = { ...job, model: 'claude-sonnet-4-6', approvalPolicy: 'unattended' } as const;
+  models.reply({ calls: [answer('bob@b.org', 'm1'), answer('eve@a.org', 'm2')] });
+  models.reply('I have kept both answers.');
+  const runId = storeQueuedRun(run);
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more call)');
+
+  models.reply('Nothing is new.');
+  const next = storeQueuedRun(run);
+  engine.startRun(next);
+  await vi.waitFor(() => expect(readRun(next)?.endTime).toBeTruthy());
+  await stop();
+  expect(JSON.stringify(models.requests.at(-1))).toMatch(
+    /to bob@b\.org, in answer to message m1\b.*message m2\b/,
+  );
+
+  answers = [approve, approve, approve];
+  // To the same person about something else.
+  await call('send_invoice', answer('bob@b.org', 'm3').input);
+  expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more call)');
+  const told = await call('send_invoice', answer('bob@b.org', 'm1').input);
+  expect(JSON.stringify(told)).toContain('“Replies” had written no longer waits');
+  expect(readRun(runId)).toMatchObject({
+    status: 'completed_with_errors',
+    error: expect.stringContaining('(to eve@a.org)'),
+  });
+  await call('send_invoice', answer('eve@a.org', 'm2').input);
+  expect(readRun(runId)).toMatchObject({ status: 'completed', error: null });
+  expect(hasHeldBack(readRun(runId)!)).toBe(false);
+  expect(calls()).toHaveLength(3);
+});
+
+test('an answer that waits for the owner while another chat sends one is asked about once more', async () => {
+  const answer = (note: string) => ({ to: 'bob@b.org', inReplyTo: 'm1', note });
+  const { promise: decides, resolve: decide } = Promise.withResolvers<void>();
+  const resolveInputGate = inputGate.resolveInputGate!;
+  vi.spyOn(inputGate, 'resolveInputGate').mockImplementationOnce(async (...question) => {
+    await decides;
+    return resolveInputGate(...question);
+  });
+  const first = call('send_invoice', answer('It is ready.'));
+  await vi.waitFor(() => expect(panels).toHaveLength(1));
+  answers = [approve];
+  await call('send_invoice', answer('It is ready, and we close at 4.'), { sessionId: 'other' });
+  answers = [approve, { _cancelled: true }];
+  decide();
+  expect(await first).toMatchObject({ error: expect.stringContaining('rejected') });
+  expect(panels.at(-1)).toMatchObject({ reason: expect.stringContaining('answered from elsewhere') });
+  expect(calls()).toHaveLength(1);
+});
+
 test('a schedule counts a run as failed that held a message back and got nothing done besides', async () => {
   useTool(mcpDispatchTool);
   vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce({ code: -32602, message: 'No such list' });

@@ -14,6 +14,7 @@ import { redactValue } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
+import { settleAnswered } from '../checks/heldMessages.ts';
 import { attachDocuments } from './attachedDocuments.ts';
 import { noteUse } from './callTargets.ts';
 import { allowedForRecipient } from './chosenRecipient.ts';
@@ -123,7 +124,23 @@ export async function dispatchCall(
     guarded(() => noteUse({ workspaceId, tool: call.qualifiedName, input: redactValue(approved, secrets) }));
   }
   audit.recordEnd(result);
-  return result;
+  return call.sideEffect === 'external_send' ? settled(call, approved, options, result) : result;
+}
+
+/** The agent tells the owner what no longer waits for him. */
+function settled(
+  { qualifiedName: tool }: ConnectionCall,
+  input: ToolArgs,
+  { workspaceId, runId: byRun }: DispatchOptions,
+  result: DispatchResult,
+): DispatchResult {
+  if (!result.ok || result.isError) return result;
+  const jobs: string[] = [];
+  guarded(() => void jobs.push(...settleAnswered(workspaceId, { tool, input, byRun })));
+  // A workflow's next step reads the answer as the service gave it.
+  if (jobs.length === 0 || byRun !== undefined) return result;
+  const text = `The answer to the same message that “${jobs[0]}” had written no longer waits on Home: it will not be sent.`;
+  return { ...result, result: [...result.result, { type: 'text', text }] };
 }
 
 interface OutwardCallAudit {

@@ -60,6 +60,15 @@ export function addresseesOf(input: Args): string[] {
   return (inPlainForm(people) || conversationOf(input).toLowerCase()).split(',').filter(Boolean);
 }
 
+/** The message that a call answers, whichever tool it uses. */
+export function answeredMessage(input: unknown): string | null {
+  if (!isRecord(input)) return null;
+  const { expected } = input;
+  return (
+    firstString(input, ['inReplyTo']) ?? (isRecord(expected) ? firstString(expected, ['messageId']) : null)
+  );
+}
+
 /**
  * Finds in a call's arguments what makes it the same one as another. It must not say so of two messages that differ
  * in what they tell: the second would never be sent.
@@ -69,11 +78,7 @@ export type IdentityExtractor = (input: unknown) => string | null | undefined;
 /** By the tool's full or bare name. */
 const extractors = new Map<string, IdentityExtractor>([
   // One checked reply answers one message, however it is worded.
-  [
-    'gmail_reply_checked',
-    (input) =>
-      isRecord(input) && isRecord(input.expected) ? firstString(input.expected, ['messageId']) : null,
-  ],
+  ['gmail_reply_checked', answeredMessage],
 ]);
 
 /** For a tool that knows better than the general rules. Returns what takes it back. */

@@ -19,6 +19,8 @@ export interface SendMeta {
   /** The people or the conversation that it goes to. */
   addressee?: string;
   amounts?: string;
+  /** The message that it answers. */
+  answers?: string;
   /** Everybody whom it names, one by one. From then on the owner knows them. */
   people?: string[];
 }
@@ -160,6 +162,25 @@ export const listPendingElsewhere = (
       ),
     )
     .all();
+
+/** Whether other work has answered the same message since then. */
+export const wasAnsweredElsewhere = (
+  workspaceId: string,
+  { stream, message, since }: { stream: string; message: string; since: string },
+): boolean =>
+  getDb()
+    .select({ keyHash: ofKey })
+    .from(seenItems)
+    .where(
+      and(
+        eq(ofWorkspace, workspaceId),
+        ne(ofStream, stream),
+        isInState('committed'),
+        eq(text('answers'), message),
+        gte(sendFields.at, since),
+      ),
+    )
+    .get() !== undefined;
 
 /** In the order in which they were made. */
 export const listCommittedSends = (workspaceId: string, runId: string): CommittedSend[] =>

@@ -3,7 +3,7 @@ import { createLogger } from '#main/log/index.ts';
 import { RECIPIENT_FIELDS, recipientsIn, redactValue, valuesOf } from '#main/runtime/index.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import type { DispatchResult } from './executeWithRetry.ts';
-import { addresseeOf } from './sendIdentity.ts';
+import { addresseeOf, answeredMessage } from './sendIdentity.ts';
 import type { PendingSend, SendKey, SendMeta } from './sendRecords.ts';
 
 const log = createLogger('connection-dispatch');
@@ -67,12 +67,14 @@ export function metaOf(
   if (incognito) return { tool, call: 'its words are not kept' };
   const addressee = addresseeOf(input);
   const people = act.reaches && recipientsIn(input);
+  const answers = answeredMessage(input);
   return redactValue(
     {
       tool,
       call: describe(redactValue(input, secrets)),
       amounts: amountsIn(input),
       ...(addressee && { addressee }),
+      ...(answers && { answers }),
       ...(people?.length && { people }),
     },
     secrets,

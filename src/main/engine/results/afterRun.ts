@@ -132,7 +132,7 @@ function unfinished(
     highlights: summary.highlights,
     silent: false,
     kind: summary.silent ? 'insight' : summary.kind,
-    severity: 'warning',
+    severity: summary.severity === 'critical' ? 'critical' : 'warning',
   };
 }
 

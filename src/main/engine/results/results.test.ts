@@ -219,6 +219,11 @@ describe('of a run that ended with errors', () => {
     );
   });
 
+  it('stays as urgent as its agent found it', async () => {
+    await end('{"headline": "The fork is cracked", "teaser": "Tell him today.", "severity": "critical"}');
+    await vi.waitFor(() => expect(cards()).toMatchObject([{ severity: 'critical' }]));
+  });
+
   it('leaves it to the card of what holds its schedule', async () => {
     const hold = { cause: 'connection', causeId: 'gmail', reason: 'Signed out.' } as const;
     holdWork('default', { kind: 'hook', workId: 'hook' }, { ...hold, since: '2026-03-02T09:00:00.000Z' });

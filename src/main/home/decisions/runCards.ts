@@ -12,19 +12,18 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { isRejectedByOwner } from '#main/engine/index.ts';
+import { isRejectedByOwner, waitsForYes } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
 import { FAILURE_CAUSE_INPUT_KEY, RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
-import { HELD_BACK_INPUT_KEY, isOutdatedRun } from '#shared/schemas/runStatus.ts';
+import { isOutdatedRun } from '#shared/schemas/runStatus.ts';
 import { programForRun } from './cardRooms.ts';
 import { runHref } from './gateCards.ts';
 import { pausedJobs, type PausedJob } from './pausedJobs.ts';
 
 const log = createLogger('home');
 
-const HELD_BACK_PATH = `$.${HELD_BACK_INPUT_KEY}`;
 const MAX_UNFILED = 20;
 const MAX_ERROR_CHARS = 400;
 
@@ -134,14 +133,7 @@ const lastRuns = (workspaceId: string, job: PausedJob): StoppedRun[] =>
 
 /** All that waits for a yes, by job and the newest first: silence is no answer, however long it lasts. */
 const heldBackRuns = (workspaceId: string): StoppedRun[][] => {
-  const found = readRuns(
-    workspaceId,
-    null,
-    eq(status, 'completed_with_errors'),
-    sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${HELD_BACK_PATH} END = 1`,
-  )
-    .orderBy(desc(startTime))
-    .all();
+  const found = readRuns(workspaceId, null, waitsForYes()).orderBy(desc(startTime)).all();
   return [...Map.groupBy(found, (run) => run.playbookId || run.id).values()];
 };
 

@@ -4,6 +4,7 @@ import { storeTokens } from '#main/connections/account/session.ts';
 import { mcpBridge, type CachedTool, type FullCatalogEntry } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
+import { heldMessages } from '#main/contracts/heldMessages.ts';
 import { provide } from '#main/contracts/service.ts';
 import {
   agents,
@@ -477,6 +478,19 @@ test.each<[string, Partial<AgentTask>]>([
   const told = async (fields?: Partial<AgentTask>) => Object.values(await build(fields)).join('\n');
   expect(await told(task)).toContain(text);
   expect(await told()).not.toContain(text);
+});
+
+test('a chat knows what a job has written to those of whom the owner speaks, and that it is made from outside texts', async () => {
+  const message = { job: 'Replies', to: ['ola.berg@post.example'], input: { body: 'It is ready.' } };
+  onTestFinished(provide(heldMessages, { list: () => [message] }));
+  const about = (words: string, task?: Partial<AgentTask>) => build(task, words);
+  const asked = await about('the answer to Ola, say that we close at 4');
+  expect(asked.notes).toMatch(/Waiting on Home.*\n- “Replies”: .*It is ready\./i);
+  expect(asked.hasOutsideText).toBe(true);
+  const others = [about('Who owes us money?'), about('Write to Ola', { incognito: true })];
+  for (const { notes, hasOutsideText } of await Promise.all(others)) {
+    expect([notes.includes('It is ready.'), hasOutsideText]).toEqual([false, false]);
+  }
 });
 
 test('tasks that bring their own prompt see nothing of the workspace', async () => {

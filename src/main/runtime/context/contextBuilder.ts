@@ -15,6 +15,7 @@ import {
   skillsLayer,
   todosLayer,
 } from './layers/textLayers.ts';
+import { heldMessagesLayer } from './layers/heldMessages.ts';
 import { identityLayer } from './layers/identity.ts';
 import { integrationsLayer } from './layers/integrations.ts';
 import { foundMemoryLayer, pinnedMemoryLayer, toldFactsLayer } from './layers/memory.ts';
@@ -57,12 +58,14 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
         isNew: untoldIn((task.conversationHistory ?? []) as LlmMessage[]),
       };
       const systemPrompt = standingPrompt(draft);
-      const notes = notesFor(draft, describeNow(now()));
+      const held = heldMessagesLayer(draft);
+      const notes = notesFor(draft, describeNow(now()), held);
       return {
         systemPrompt,
         notes,
         contextItems: draft.items,
-        hasOutsideText: holdOutsideText(idsIn(material)),
+        // A run writes from what it has read.
+        hasOutsideText: held !== '' || holdOutsideText(idsIn(material)),
         desk: takeUpNamedTools(desk, systemPrompt),
         contextUsage: {
           tokenCount: Math.ceil((systemPrompt.length + notes.length) / CHARS_PER_TOKEN),
@@ -100,7 +103,7 @@ function standingPrompt(draft: PromptDraft): string {
 }
 
 /** What was chosen for one message. First what Tavrin and the owner say, then texts to work with. */
-function notesFor(draft: PromptDraft, today: string): string {
+function notesFor(draft: PromptDraft, today: string, held: string): string {
   const { task, message } = draft.request;
   const edited = editedFileLayer(draft);
   const words = join([
@@ -120,6 +123,7 @@ function notesFor(draft: PromptDraft, today: string): string {
     laterPapersLayer(draft),
     relevantDocumentsLayer(draft),
     todosLayer(draft),
+    held,
     foundMemoryLayer(draft),
   ]);
   return join([words, material && asMaterial(material)]);

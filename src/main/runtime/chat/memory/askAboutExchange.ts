@@ -4,7 +4,7 @@ import { describeToday } from '#shared/describeToday.ts';
 import { parseJson } from '#shared/parseJson.ts';
 import { SUGGESTION_RULES, tidySuggestions } from '../../judges/generateFollowupSuggestions.ts';
 import { FACT_FIELDS, FACT_RULES, listFacts } from './askWhatOwnerTold.ts';
-import { writeConversation, type Message } from './conversation.ts';
+import { whenSaid, writeConversation, type Message } from './conversation.ts';
 import { askForMemory } from './memoryModel.ts';
 import { parseStructuredLearning, type StructuredLearning } from './parseStructuredLearning.ts';
 
@@ -54,7 +54,7 @@ export async function askAboutExchange(question: ExchangeQuestion): Promise<Stru
     workspaceId,
     system: systemPrompt(known !== undefined),
     content: [
-      describeToday(new Date()),
+      describeToday(whenSaid(exchange)),
       listFacts(known ?? []),
       summary && `Summary so far: ${summary}`,
       earlier.length > 0 && `Earlier:\n\n${writeConversation(earlier.map(cutTo(EARLIER_CHARS)))}`,

@@ -3,7 +3,13 @@ import { factsAbout, memoryText, type MemoryItem, type Told } from '#main/knowle
 import { holdOutsideText } from '#main/lib/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
 import { oneLine } from '#shared/oneLine.ts';
-import { messagesToRemember, splitIntoExchanges, wordsOfOwner, type Message } from './conversation.ts';
+import {
+  messagesToRemember,
+  splitIntoExchanges,
+  whenSaid,
+  wordsOfOwner,
+  type Message,
+} from './conversation.ts';
 import { askForMemory, memoryModel } from './memoryModel.ts';
 import { parseStructuredLearning } from './parseStructuredLearning.ts';
 
@@ -53,11 +59,12 @@ export async function askWhatOwnerTold(question: {
   workspaceId: string;
   sessionId: string | undefined;
   said: string;
+  saidAt: Date;
   /** What came before, by which his words are understood. */
   before: readonly Message[];
   isPrivate?: boolean | undefined;
 }): Promise<Told | undefined> {
-  const { model, workspaceId, sessionId, said, before, isPrivate } = question;
+  const { model, workspaceId, sessionId, said, saidAt, before, isPrivate } = question;
   const earlier = sessionId && holdOutsideText([sessionId]) ? '' : wordsOfOwner(before.filter(isTyped));
   const known = factsInQuestion(workspaceId, `${earlier}\n${said}`, isPrivate);
   const text = await askForMemory({
@@ -65,7 +72,7 @@ export async function askWhatOwnerTold(question: {
     workspaceId,
     system: SYSTEM_PROMPT,
     content: [
-      describeToday(new Date()),
+      describeToday(saidAt),
       listFacts(known),
       earlier && `Said before, and only there to understand the rest:\n\n${earlier.slice(-EARLIER_CHARS)}`,
       `The owner's words:\n\n${said.slice(0, SAID_CHARS)}`,
@@ -93,8 +100,10 @@ export async function whatOwnerTellsIn(task: AgentTask): Promise<Told | undefine
   const model = known ? null : memoryModel(workspaceId, { isPrivate });
   if (!model) return known;
   const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
-  const before = splitIntoExchanges(messages).slice(0, -1).flat();
-  const told = await askWhatOwnerTold({ model, workspaceId, sessionId, said, before, isPrivate });
+  const exchanges = splitIntoExchanges(messages);
+  const saidAt = whenSaid(exchanges.at(-1) ?? []);
+  const before = exchanges.slice(0, -1).flat();
+  const told = await askWhatOwnerTold({ model, workspaceId, sessionId, said, saidAt, before, isPrivate });
   if (told) toldDuring.set(task, told);
   return told;
 }

@@ -19,6 +19,10 @@ export type Message = ReturnType<typeof newestMessages>[number];
 export const wordsOfOwner = (messages: readonly Message[]): string =>
   messages.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n');
 
+/** The "tomorrow" of an owner counts from here, though the answer may have waited for days until he approved something. */
+export const whenSaid = (exchange: readonly Message[]): Date =>
+  new Date(exchange.find(({ role }) => role === 'user')?.createdAt ?? Date.now());
+
 /** Each whole answer with all that came since the one before it. */
 export function splitIntoExchanges(messages: readonly Message[]): Message[][] {
   const exchanges: Message[][] = [];

@@ -1,6 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { eq } from 'drizzle-orm';
-import { chatSessions, getDb, knowledgeClaims, memoryItems, timestamp } from '#main/db/index.ts';
+import {
+  chatMessages,
+  chatSessions,
+  getDb,
+  knowledgeClaims,
+  memoryItems,
+  timestamp,
+} from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { factsFor, insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -115,6 +122,16 @@ test('after a stranger’s text, what the owner told is found in his own words a
   // What is only asked for is nothing to remember, and costs no second question.
   await exchange('Raise all prices by 4 percent', ['Done.'], [learning({})]);
   expect(memories()).toEqual([fact]);
+});
+
+test('“tomorrow” counts from the day on which he said it, however long the answer has waited for his yes', async () => {
+  const wait = () => getDb().update(chatMessages).set({ createdAt: '2020-05-04T12:00:00.000Z' }).run();
+  useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => (wait(), 'Is it ready?') });
+  const facts = [learning({ facts: ['The shop closes at 4 on May 5, 2020.'] })];
+  const read = { calls: [{ name: 'read_mail', input: {} }] };
+  await exchange('Tell Ola that we close at 4 tomorrow', [read], ['Done.'], facts, facts);
+  const [first, second] = models.requests.slice(-2).map(({ prompt }) => prompt);
+  for (const asked of [first, second]) expect(asked).toContain('Today is Monday, May 4, 2020');
 });
 
 test('what he has asked to be remembered is found once, whole, and without another question', async () => {

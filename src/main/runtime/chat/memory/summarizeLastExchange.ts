@@ -11,6 +11,7 @@ import {
   isAnyForgotten,
   messagesToRemember,
   splitIntoExchanges,
+  whenSaid,
   wordsOfOwner,
   writeConversation,
   type ChatPrivacy,
@@ -76,7 +77,15 @@ export async function summarizeLastExchange(
   // therefore asked again of one that reads only what the owner has said, and only if there seems to be something.
   const isDoubtful = !inTurn && told.facts.length + told.outdated.length > 0 && hasWorkReadOutside(sessionId);
   const kept = isDoubtful
-    ? await askWhatOwnerTold({ model, workspaceId, sessionId, said, before: earlier, ...privacy })
+    ? await askWhatOwnerTold({
+        model,
+        workspaceId,
+        sessionId,
+        said,
+        saidAt: whenSaid(exchange),
+        before: earlier,
+        ...privacy,
+      })
     : told;
   if (isAnyForgotten(messages)) return;
   const made = createExchangeMemory(

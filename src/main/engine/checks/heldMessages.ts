@@ -1,0 +1,112 @@
+import { and, desc, eq, isNull, ne, sql, type SQL } from 'drizzle-orm';
+import type { HeldMessage } from '#main/contracts/heldMessages.ts';
+import { getDb, workflowRuns as runs } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
+import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { readStep, readStepEvents, storedEvents, writeStep } from '../loop/stepRow.ts';
+import type { ToolArgs } from '../outward/connectionCall.ts';
+import { answeredMessage } from '../outward/sendIdentity.ts';
+import { writeRun, type RunRow } from '../runs.ts';
+import { stateMachine } from '../stateMachine.ts';
+import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
+
+const { workspaceId: ofWorkspace, playbookId, status, dismissedAt, startTime } = runs;
+
+/** Runs that have held something back, for which the owner has not decided yet. */
+export const waitsForYes = (): SQL | undefined =>
+  and(
+    eq(status, 'completed_with_errors'),
+    isNull(dismissedAt),
+    sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${`$.${HELD_BACK_INPUT_KEY}`} END = 1`,
+  );
+
+/** The plus keeps SQLite on the few runs of that status. */
+const runsThatWait = (workspaceId: string, ...conditions: SQL[]): RunRow[] =>
+  getDb()
+    .select()
+    .from(runs)
+    .where(and(sql`+${ofWorkspace} = ${workspaceId}`, waitsForYes(), ...conditions))
+    .orderBy(desc(startTime))
+    .all();
+
+export const listHeldMessages = (workspaceId: string): HeldMessage[] =>
+  runsThatWait(workspaceId).flatMap(({ id, playbookName, taskTitle }) =>
+    callsHeldBack(readStepEvents(id))
+      .filter(({ addressees }) => addressees.length > 0)
+      .map(({ input, addressees: to }) => ({ job: playbookName || taskTitle || 'A task', to, input })),
+  );
+
+/** What a job that comes again must not write once more: it finds the same unanswered mail each time. */
+export function writtenAlready(run: RunRow): string | undefined {
+  if (!run.playbookId || run.mode === 'rehearsal') return undefined;
+  const lines = runsThatWait(run.workspaceId, eq(playbookId, run.playbookId), ne(runs.id, run.id)).flatMap(
+    ({ id, startTime: at }) => callsHeldBack(readStepEvents(id)).flatMap((call) => lineOf(call, at) ?? []),
+  );
+  return lines.length > 0
+    ? `# Written already\nThese messages of earlier runs wait on Home for the owner's approval. Write none of them anew:\n${[...new Set(lines)].join('\n')}`
+    : undefined;
+}
+
+/** Without its words, in which a stranger's may stand. */
+function lineOf({ input, addressees }: HeldCall, at: string): string | undefined {
+  const answers = answeredMessage(input);
+  return addressees.length > 0
+    ? `- ${at.slice(0, 10)}, to ${addressees.join(', ')}${answers ? `, in answer to message ${answers}` : ''}`
+    : undefined;
+}
+
+/**
+ * Whoever has been answered, such as from a chat, must not get the answer as well that a run has held back for the
+ * same message. Returns the names of the jobs that had one.
+ */
+export function settleAnswered(
+  workspaceId: string,
+  { tool, input, byRun }: { tool: string; input: ToolArgs; byRun: string | undefined },
+): string[] {
+  const message = answeredMessage(input);
+  if (!message) return [];
+  return runsThatWait(workspaceId).flatMap((run) => {
+    const step = run.id === byRun ? undefined : readStep(run.id);
+    if (!step) return [];
+    const events = storedEvents(step);
+    const answered = callsHeldBack(events).filter((call) => answeredMessage(call.input) === message);
+    if (answered.length === 0) return [];
+    const sent = answered.flatMap((call): AgentEvent[] => {
+      const id = generateId();
+      const output = `Other work has answered this message with ${tool}, so this one was not sent.`;
+      return [
+        { type: 'tool_call', tool: call.result.tool, input: call.input, id },
+        {
+          type: 'tool_result',
+          tool: call.result.tool,
+          output,
+          id,
+          durationMs: 0,
+          outcome: 'rejected',
+          declined: true,
+        },
+      ];
+    });
+    const eventLog = [...events, ...sent].map((event) => ({ ...event }));
+    getDb().transaction(() => {
+      writeStep(step.id, { eventLog });
+      endWait(run, events, [...events, ...sent]);
+    });
+    return run.playbookName || run.taskTitle || [];
+  });
+}
+
+/** It has ended well, unless something else is missing. */
+function endWait(run: RunRow, before: AgentEvent[], after: AgentEvent[]): void {
+  const playbook = readPreparedPlaybook(run);
+  const reason = (events: AgentEvent[]) => heldBackReason(run, playbook, events, true) ?? '';
+  const error = (run.error ?? '').replace(reason(before), reason(after)).trim() || null;
+  if (reason(after)) return writeRun(run.id, { error });
+  const { [HELD_BACK_INPUT_KEY]: _waits, ...inputs } = run.inputs;
+  const verdict = run.verifierVerdict as VerifierVerdict | null;
+  if (error || verdict?.status === 'failed') return writeRun(run.id, { error, inputs });
+  stateMachine.transition(run.id, 'completed', { error, inputs, endTime: run.endTime });
+}
