@@ -13,7 +13,9 @@ process.on('disconnect', () => process.exit());
 
 const [program = '', ...args] = process.argv.slice(2);
 const { TAVRIN_BUILT_PROGRAMS: built } = process.env;
-const address = built ? program.replace(/^.*\/(\w+)\.ts$/, `${built}/$1.js`) : program;
+const address = built
+  ? program.replace(/^.*\/tests\/durability\/(?:\w+\/)*(\w+)\.ts$/, `${built}/$1.js`)
+  : program;
 const { start } = (await import(address)) as Program;
 // Whoever is killed stores nothing of what it has compiled.
 flushCompileCache();
