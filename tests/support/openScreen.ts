@@ -1,8 +1,6 @@
 import type { Page } from 'puppeteer-core';
 
-/** Leads to an address of the window's own as a link there does. To load the window anew takes ten times as long. */
-export const openScreen = (page: Page, address: string): Promise<void> =>
-  page.evaluate((to) => {
-    history.pushState(null, '', to);
-    dispatchEvent(new PopStateEvent('popstate'));
-  }, address);
+/** Loads the window anew at one of its own addresses, so that it shows what a test has changed behind its back. */
+export async function openScreen(page: Page, address: string): Promise<void> {
+  await page.goto(new URL(address, page.url()).href);
+}
