@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { flushSync } from 'react-dom';
 import { useLocation } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
@@ -125,12 +124,15 @@ async function renderPanel(initiallyCollapsed: boolean) {
 }
 
 test('the edge opens and closes its panel as the pointer crosses the line', async () => {
-  const { changes, point } = await renderPanel(false);
+  const { edge, changes, point } = await renderPanel(false);
   point('pointerdown', 340);
   expect(document.body.style.cursor).toBe('col-resize');
   point('pointermove', 338);
   expect(changes).not.toHaveBeenCalled();
-  for (const clientX of [300, 219, 150, 221, 340, 200]) flushSync(() => point('pointermove', clientX));
+  for (const clientX of [300, 219, 150, 221, 340, 200]) {
+    point('pointermove', clientX);
+    await expect.element(edge).toHaveAttribute('aria-valuenow', clientX < 220 ? '0' : '1');
+  }
   expect(changes.mock.calls.flat()).toEqual([true, false, true]);
   point('lostpointercapture', 200);
   expect(document.body.style.cursor).toBe('');
