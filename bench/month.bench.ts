@@ -9,6 +9,8 @@ import type { Visit } from './month/visits.ts';
 /** Four weeks and two days, of which `TAVRIN_BENCH_DAYS` may take fewer. */
 const DAYS = Number(process.env.TAVRIN_BENCH_DAYS ?? 30);
 const HOUR_MS = 3_600_000;
+/** In the middle of a minute: what is counted in whole ones stays the same while he compares. */
+const [MORNING, EVENING] = [8 + 48.5 / 60, 17 + 30.5 / 60];
 
 const TROUBLES = [
   ...on(1, 'offline'),
@@ -78,9 +80,9 @@ export async function run(): Promise<Figure[]> {
     away: isWeekend,
     also: (day) => [
       ...(day === 0 ? [{ day, hour: 6.5, what: 'a year of mail', begin: fillServices }] : []),
-      visit(day, 8.8, 'morning'),
+      visit(day, MORNING, 'morning'),
       ...(staysAwake(day) ? [] : [nap(day)]),
-      visit(day, 17.5, 'evening'),
+      visit(day, EVENING, 'evening'),
     ],
     onEvening(day, now, lost) {
       wrong += found.length;
