@@ -68,7 +68,7 @@ export class Visitor {
     const times: Visit['times'] = {};
     for (const [name, clicked, shown] of SCREENS) {
       // The first job is one that needs the owner, and may never have run.
-      if (name === 'a run' && !(await this.#page.$(clicked))) continue;
+      if (name === 'a run' && !(await this.#page.$$eval(clicked, ({ length }) => length))) continue;
       const before = await this.#computed();
       await openScreen(this.#page, clicked, CHANGING.get(name) ?? shown).catch(
         (error: Error) => void this.#faults.push(error.message),
@@ -212,9 +212,8 @@ export class Visitor {
   }
 
   async #ask(): Promise<void> {
-    const field = await this.#page.waitForSelector(
-      'main ~ footer textarea, footer textarea, footer [role=textbox]',
-    );
+    // Whoever holds an element holds its whole screen, long after it has gone.
+    await using field = await this.#page.waitForSelector('footer textarea, footer [role=textbox]');
     await field?.type('Which of our suppliers is dearer this week?');
     await this.#page.keyboard.press('Enter');
     await this.#see('The question in the chat has no answer', async () =>
