@@ -36,6 +36,8 @@ const CHANGING = new Map([
   ['Documents', 'Flour orders'],
   ['Jobs', 'Last run'],
   ['a run', 'All runs'],
+  // Of what is remembered, the latest: in the end, his own questions.
+  ['Memory', 'supplier'],
 ]);
 
 const LIST = '[data-tour=briefings]';
