@@ -10,7 +10,7 @@ import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
 import { isStartedByHand, mayWait } from '../presence.ts';
 import type { RunRow } from '../runs.ts';
 import { mayNotAct } from './awaitStepApproval.ts';
-import type { PreparedPlaybook } from './preparedPlaybook.ts';
+import { toolsNamedBy, type PreparedPlaybook } from './preparedPlaybook.ts';
 import { runBudget } from './runBudget.ts';
 
 /** What every reply may need besides the mailbox or channel that it goes to. */
@@ -146,12 +146,3 @@ function askedOfRoom(
     ...(roomBackground?.allowedTools && { allowedToolNames: roomBackground.allowedTools }),
   };
 }
-
-export const toolsNamedBy = ({ requiredTools, steps, planData }: PreparedPlaybook): string[] =>
-  [
-    requiredTools,
-    steps?.map(({ tool, allowedTools }) => [tool, allowedTools]),
-    planData?.steps.map((step: Record<string, unknown>) => [step.toolName, step.allowedTools]),
-  ]
-    .flat(3)
-    .filter((name) => typeof name === 'string');

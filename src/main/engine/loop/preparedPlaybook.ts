@@ -58,5 +58,16 @@ const PreparedPlaybookSchema = z.object({
 });
 export type PreparedPlaybook = z.infer<typeof PreparedPlaybookSchema>;
 
-export const readPreparedPlaybook = ({ playbookSnapshot }: RunRow): PreparedPlaybook =>
+export const readPreparedPlaybook = ({
+  playbookSnapshot,
+}: Pick<RunRow, 'playbookSnapshot'>): PreparedPlaybook =>
   PreparedPlaybookSchema.parse(playbookSnapshot ?? {});
+
+export const toolsNamedBy = ({ requiredTools, steps, planData }: PreparedPlaybook): string[] =>
+  [
+    requiredTools,
+    steps?.map(({ tool, allowedTools }) => [tool, allowedTools]),
+    planData?.steps.map((step: Record<string, unknown>) => [step.toolName, step.allowedTools]),
+  ]
+    .flat(3)
+    .filter((name) => typeof name === 'string');

@@ -24,6 +24,8 @@ const FREE_WORK: ReadonlySet<Desk> = new Set([
   'finite_preparation',
 ]);
 
+export const isFreeWork = (desks: readonly Desk[]): boolean => desks.some((desk) => FREE_WORK.has(desk));
+
 export interface OfferedConnectionTool {
   tool: CachedTool;
   activation: 'always' | 'smart';
@@ -78,7 +80,7 @@ export async function chooseConnectionTools(choice: Choice): Promise<OfferedConn
   }
 
   const relevant = toolsOf(whenRelevantIds);
-  const isFree = desks.some((desk) => FREE_WORK.has(desk));
+  const isFree = isFreeWork(desks);
   const fits = sizeOf(relevant) <= ROOM_FOR_ALL;
   if (isFree && fits) choose(relevant, 'smart');
   choose(

@@ -176,6 +176,15 @@ test('a list that somebody chose is the whole desk, connections included', async
   ).toBe(undefined);
 });
 
+test('an account that is signed out is told of where its tools would be', async () => {
+  getDb().update(connections).set({ status: 'needs_reauth' }).run();
+  expect((await lay()).joined).toMatchObject([
+    { name: 'mcp_mail_sign_in', description: expect.stringContaining('Mail is signed out') },
+  ]);
+  expect(await namesOf({ agentToolWhitelist: ['web_search'] })).not.toContain('mcp_mail_sign_in');
+  expect(await namesOf({ agentToolWhitelist: ['mcp_mail_gmail_search'] })).toContain('mcp_mail_sign_in');
+});
+
 test('the next question of a chat finds the same desk, and at its end what the last one took up', async () => {
   const chat = { sessionId: 'chat 1' };
   const first = await namesOf({ ...chat, userMessage: 'Who owes me money?' });

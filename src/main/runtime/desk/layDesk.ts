@@ -1,11 +1,12 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { customToolRegistry, toolRegistry } from '#main/tools/index.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { toolFacts, type Desk } from '#shared/tools/index.ts';
 import { turnConnections, type TurnConnections } from '../context/offer/turnConnections.ts';
 import { filterRfpTaskTools } from '../guards/rfpTaskScope.ts';
 import { builtInToolsFor, isWordFileOpen } from './builtInToolsFor.ts';
-import { chooseConnectionTools, type OfferedConnectionTool } from './chooseConnectionTools.ts';
+import { chooseConnectionTools, isFreeWork, type OfferedConnectionTool } from './chooseConnectionTools.ts';
 import { desksOf } from './desksOf.ts';
 import { recallTakenUp } from './takenUp.ts';
 import { isListed, toolDenier } from './toolDenier.ts';
@@ -27,7 +28,7 @@ export const EMPTY_DESK: LaidDesk = {
   connectionTools: [],
   joined: [],
   onCall: [],
-  connections: { partition: null, catalog: [], canBrowse: false },
+  connections: { partition: null, catalog: [], canBrowse: false, signedOut: [] },
 };
 
 /**
@@ -70,11 +71,12 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
     isNamed,
     takenUp,
   });
+  const signedOut = isFreeWork(desks) ? connections.signedOut.filter(isWithinList(task)) : [];
   const inScope = <Tool extends LLMTool>(tools: Tool[]) =>
     filterRfpTaskTools(task.workspaceId, task.runId, tools);
   return {
     tools: inScope([...builtIn.filter(isAtHand), ...custom]),
-    joined: inScope(joined),
+    joined: inScope([...joined, ...signedOut]),
     connectionTools: connectionTools.filter(({ tool }) => inScope([tool]).length > 0),
     onCall: inScope(onCall.filter((tool) => !joined.includes(tool))),
     connections,
@@ -90,6 +92,13 @@ function isChosenFor(task: AgentTask, desks: readonly Desk[]): (name: string) =>
   if (allowedToolNames) return () => true;
   if (agentToolWhitelist.length === 0 || desks.includes('setup')) return () => false;
   return (name) => isListed(agentToolWhitelist, name) || (!roomScope && toolFacts(name)?.isCore === true);
+}
+
+/** A list names an account's tools, which have gone with its sign-in. */
+function isWithinList({ allowedToolNames, agentToolWhitelist = [] }: AgentTask): (tool: LLMTool) => boolean {
+  const list = allowedToolNames ?? agentToolWhitelist;
+  const accounts = new Set(list.map(connectionIdOfTool));
+  return ({ name }) => list.length === 0 || accounts.has(connectionIdOfTool(name));
 }
 
 /** Tools without facts are a test's or an experiment's own. */

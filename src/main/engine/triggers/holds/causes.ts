@@ -1,7 +1,7 @@
-import { and, eq, inArray } from 'drizzle-orm';
+import { and, desc, eq, inArray } from 'drizzle-orm';
 import { serviceCause } from '#main/connections/index.ts';
 import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
-import { connections, getDb, playbooks } from '#main/db/index.ts';
+import { connections, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
 import {
   explainModelFailure,
@@ -12,11 +12,14 @@ import {
 } from '#main/models/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
+import { readPreparedPlaybook, toolsNamedBy } from '../../loop/preparedPlaybook.ts';
 import { readStepEvents } from '../../loop/stepRow.ts';
 import type { PlaybookCopy } from '../../preparation/request.ts';
 import { validatePlaybook } from '../../preparation/validation/validatePlaybook.ts';
 import type { RunRow } from '../../runs.ts';
+import type { HookRow } from '../hooks/hookRows.ts';
 
 // What keeps a workflow from doing its work although nothing is wrong with the workflow itself.
 
@@ -50,17 +53,50 @@ const lostConnection = (causeId: string, name: string, isSignedOut: boolean): Ne
   reason: `${name} ${isSignedOut ? 'is signed out' : 'does not answer'}.`,
 });
 
-/** A service that a run has called in vain and that is still away. Work in plain words names none beforehand. */
-function calledInVain(runId: string): NewHold | undefined {
-  const { id, name, status } = connections;
-  const ids = readStepEvents(runId).flatMap((event) =>
-    event.type === 'tool_result' && event.outcome === 'error' ? (connectionIdOfTool(event.tool) ?? []) : [],
+type Call = AgentEventOf<'tool_result'>;
+
+/** The services that a run has called: where it works in plain words, nothing else names them. */
+const servicesOf = (runId: string, isMeant: (call: Call) => boolean = () => true): string[] =>
+  readStepEvents(runId).flatMap((event) =>
+    event.type === 'tool_result' && isMeant(event) ? (connectionIdOfTool(event.tool) ?? []) : [],
   );
+
+function awayAmong(ids: readonly string[]): NewHold | undefined {
+  const { id, name, status } = connections;
   const called = getDb().select({ id, name, status }).from(connections).where(inArray(id, ids)).all();
   const lost = called.find((each) => each.status !== 'connected');
   return lost
     ? lostConnection(lost.id, lost.name, lost.status === 'needs_reauth')
     : called.map((each) => serviceCause(each.id, each.name)).find(Boolean);
+}
+
+const RUNS_READ = 3;
+
+/**
+ * What a hook's last runs have worked with, its next one needs too, unless the owner has told it something else since.
+ * Work that names its services is looked at by their names.
+ */
+export function causeInLastRuns({ id: hookId, playbookId }: HookRow): NewHold | undefined {
+  const told = getDb()
+    .select({ instructions: playbooks.instructions })
+    .from(playbooks)
+    .where(eq(playbooks.id, playbookId ?? ''))
+    .get();
+  const { id, triggeredBy, startTime, playbookSnapshot } = workflowRuns;
+  const services = getDb()
+    .select({ id, playbookSnapshot })
+    .from(workflowRuns)
+    .where(eq(triggeredBy, hookId))
+    .orderBy(desc(startTime))
+    .limit(RUNS_READ)
+    .all()
+    .filter((run) => {
+      const done = readPreparedPlaybook(run);
+      return (done.instructions ?? null) === (told?.instructions ?? null) && toolsNamedBy(done).length === 0;
+    })
+    .map((run) => servicesOf(run.id))
+    .find((ids) => ids.length > 0);
+  return services && awayAmong(services);
 }
 
 export function causeInReport(report: PlaybookReport): NewHold | undefined {
@@ -110,5 +146,7 @@ export function causeOfFailure(run: RunRow, error?: unknown): NewHold | undefine
     validatePlaybook({ workspaceId, playbookId }, playbookSnapshot as unknown as PlaybookCopy),
   );
   // It had all the rest when it started.
-  return cause?.cause === 'connection' || cause?.cause === 'service' ? cause : calledInVain(run.id);
+  return cause?.cause === 'connection' || cause?.cause === 'service'
+    ? cause
+    : awayAmong(servicesOf(run.id, ({ outcome }) => outcome === 'error'));
 }

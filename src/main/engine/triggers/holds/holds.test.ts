@@ -1,6 +1,14 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { mcpBridge } from '#main/connections/index.ts';
-import { connections, getDb, llmUsage, runSteps, timestamp, upsertSetting } from '#main/db/index.ts';
+import {
+  connections,
+  getDb,
+  llmUsage,
+  playbooks,
+  runSteps,
+  timestamp,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { holdOf, releaseWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
@@ -120,6 +128,45 @@ it('makes up for work in plain words that has called a service in vain, once tha
     since: '2026-03-02T09:00:00.000Z',
   });
 });
+
+it.each([
+  ['schedule', {}],
+  ['event', { type: 'event', triggerEvent: 'todo.created' }],
+] as const)(
+  'starts no work in plain words that needs an account as before, by its %s',
+  async (type, fields) => {
+    addPlaybook({ instructions: 'Sum up my mail' });
+    addConnection(MAIL, 'needs_reauth');
+    const hook = addHook(fields);
+    const done = {
+      playbookId: 'playbook',
+      playbookSnapshot: { instructions: 'Sum up my mail' },
+      triggeredBy: hook.id,
+      status: 'completed',
+    } as const;
+    const runId = storeQueuedRun({ ...done, startTime: '2026-02-27T09:00:00.000Z' });
+    storeQueuedRun({ ...done, startTime: '2026-02-28T09:00:00.000Z' });
+    const read = { type: 'tool_result', tool: `mcp_${MAIL}_search_mail`, id: '1', outcome: 'ok' };
+    getDb()
+      .insert(runSteps)
+      .values({ id: 'step', runId, name: 'Read', type: 'action', eventLog: [read] })
+      .run();
+    const executor = new HookExecutor();
+    const fire = (todoId: string) =>
+      executor.triggerHook(
+        hook,
+        type === 'event' ? { type: 'todo.created', todoId } : { type: 'schedule.triggered', hookId: hook.id },
+      );
+    await fire('1');
+    expect(started).toEqual([]);
+    expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'connection', causeId: MAIL });
+
+    getDb().update(playbooks).set({ instructions: 'Tell me the weather' }).run();
+    vi.setSystemTime(Date.now() + 20_000);
+    await fire('2');
+    expect(started).toHaveLength(1);
+  },
+);
 
 it('takes up what an earlier version has switched off, unless the owner no longer wants it', () => {
   const trigger = (enabled: boolean) => ({ type: 'schedule', enabled, schedule: '0 9 * * *' }) as const;

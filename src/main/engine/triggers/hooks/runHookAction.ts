@@ -3,7 +3,7 @@ import { holdWork, releaseWork, type DomainEvent, type NewHold } from '#main/lib
 import { textOf } from '#shared/isRecord.ts';
 import { HookActionSchema, type HookAction } from '#shared/schemas/hookAction.ts';
 import { and, eq } from 'drizzle-orm';
-import { budgetCause, causeAgainst, causeOfRefusal } from '../holds/causes.ts';
+import { budgetCause, causeAgainst, causeInLastRuns, causeOfRefusal } from '../holds/causes.ts';
 import { holdFiring, workOf } from '../holds/hookHolds.ts';
 import { hookHosts } from '../hookHosts.ts';
 import { createTodo } from '../todos/todoChanges.ts';
@@ -26,7 +26,12 @@ export async function runHookAction(
   event: DomainEvent,
   keep: () => boolean,
 ): Promise<boolean> {
+  const mayKeep = (cause: NewHold | undefined): boolean => {
+    if (cause) holdWork(hook.workspaceId, workOf(hook.id), cause);
+    return cause !== undefined && keep();
+  };
   try {
+    if (hook.type === 'event' && mayKeep(causeInLastRuns(hook))) return false;
     if (hook.type === 'schedule') {
       if (await startInstead(hook)) return true;
       if (isLeftToRoom(hook)) return false;
@@ -40,9 +45,7 @@ export async function runHookAction(
     releaseWork(workOf(hook.id));
     return isStarted;
   } catch (error) {
-    const cause = hook.type === 'schedule' ? undefined : causeOfRefusal(error);
-    if (cause) holdWork(hook.workspaceId, workOf(hook.id), cause);
-    if (cause && keep()) return false;
+    if (hook.type !== 'schedule' && mayKeep(causeOfRefusal(error))) return false;
     throw error;
   }
 }
@@ -55,8 +58,11 @@ function isLeftToRoom(hook: HookRow): boolean {
 /** What is missing for the work of a schedule. It is looked for before a room claims the firing. */
 export function causeToWait(hook: HookRow): NewHold | undefined {
   const action = actionOf(hook);
-  if (action?.type === 'run_task') return budgetCause(hook.workspaceId);
-  return action?.type === 'run_playbook' ? causeAgainst(hook.workspaceId, action.playbookId) : undefined;
+  const cause =
+    action?.type === 'run_playbook'
+      ? causeAgainst(hook.workspaceId, action.playbookId)
+      : action?.type === 'run_task' && budgetCause(hook.workspaceId);
+  return cause || causeInLastRuns(hook);
 }
 
 async function runAction(hook: HookRow, event: DomainEvent): Promise<boolean> {
