@@ -8,6 +8,7 @@ test.each([
   ['30 4 * * 1-6', 'Mondays to Saturdays at 4:30 AM'],
   ['0 9 * * 4-2', '0 9 * * 4-2'],
   ['0 9,17 1,31 * *', 'the 1st and 31st of every month at 9:00 AM and 5:00 PM'],
+  ['0 15 1 1 *', 'every year on January 1 at 3:00 PM'],
   ['30 8 L 3,6 *', 'the last day of March and June at 8:30 AM'],
   ['0 16 * 1 5', 'Fridays in January at 4:00 PM'],
   ['0 9 * * 1#1', 'the first Monday of every month at 9:00 AM'],
@@ -24,6 +25,14 @@ test.each([
 });
 
 test.each([
+  ['2999-03-14T15:00', 'once on Thu, Mar 14, 2999 at 3:00 PM'],
+  ['2020-02-03 08:30', 'once on Mon, Feb 3, 2020 at 8:30 AM, now over'],
+])('%s, for work that is done once, reads %j', (time, words) => {
+  expect(describeCron(time)).toBe(words);
+});
+
+test.each([
+  ['2031-03-14T15:00', 1],
   ['*/15 * * * *', 96],
   ['0 8-18/2 * * 1-5', 6],
   ['0,30 9,17 * * *', 4],

@@ -86,8 +86,30 @@ function describeInterval(minute: string, hour: string): string | undefined {
   return `every ${often}${first ? ` from ${timeInWords(Number(first))} to ${timeInWords(Number(last))}` : ''}`;
 }
 
-/** The usual expressions in words; any other stays as it is. */
+/** Work that is done once has its day and time where other work has a cron expression. */
+export const onceAt = (schedule: string): Date | undefined =>
+  /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d(?::\d\d)?$/.test(schedule.trim()) ? new Date(schedule.trim()) : undefined;
+
+export const isOver = (schedule: string, now = Date.now()): boolean => {
+  const once = onceAt(schedule);
+  return once !== undefined && once.getTime() <= now;
+};
+
+function describeOnce(schedule: string, at: Date): string {
+  const day = at.toLocaleDateString('en-US', {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    year: 'numeric',
+  });
+  const when = `once on ${day} at ${timeInWords(at.getHours(), at.getMinutes())}`;
+  return isOver(schedule) ? `${when}, now over` : when;
+}
+
+/** The usual schedules in words; any other stays as it is. */
 export function describeCron(cron: string): string {
+  const once = onceAt(cron);
+  if (once) return describeOnce(cron, once);
   const [, minute = '', hour = '', date = '', month = '', days = ''] =
     /^(\S+) (\S+) (\S+) (\S+) (\S+)$/.exec(cron.trim()) ?? [];
   const weekdays = describeWeekdays(days);
@@ -100,6 +122,7 @@ export function describeCron(cron: string): string {
   const inMonths = month === '*' ? '' : listed(month.split(',').map(monthName));
   if (date === '*') return `${weekdays}${inMonths && ` in ${inMonths}`} at ${at}`;
   if (days !== '*' || !/^(?:\d+|L)(?:,(?:\d+|L))*$/.test(date)) return cron;
+  if (/^\d+ \d+$/.test(`${date} ${month}`)) return `every year on ${monthName(month)} ${date} at ${at}`;
   const dates = date.split(',').map((day) => (day === 'L' ? 'last day' : ordinal(Number(day))));
   return `the ${listed(dates)} of ${inMonths || 'every month'} at ${at}`;
 }
@@ -114,6 +137,7 @@ const valuesIn = (field: string, size: number): number =>
 
 /** How often it starts on each of its days. */
 export function startsADay(cron: string): number {
+  if (onceAt(cron)) return 1;
   const [minute = '', hour = ''] = cron.trim().split(/\s+/);
   return valuesIn(minute, 60) * valuesIn(hour, 24);
 }

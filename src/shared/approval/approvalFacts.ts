@@ -1,7 +1,7 @@
 import { UUID } from '../ids.ts';
 import { isRecord } from '../isRecord.ts';
 import { TriggerConfigSchema, type TriggerConfig } from '../schemas/triggerConfig.ts';
-import { describeCron } from '../workflowSchedule.ts';
+import { describeCron, onceAt } from '../workflowSchedule.ts';
 import { approvalArgAt, labelFor, type ArgPath } from './approvalArgs.ts';
 import type { ApprovalFact, KnownOfCall } from './approvalPresentation.ts';
 
@@ -91,7 +91,8 @@ export function namesOf(value: unknown, { names = {} }: KnownOfCall = {}): strin
 /** A value on as many lines as it takes, to be compared with another. */
 export function valueInWords(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  if (typeof value === 'string') return describeCron(value);
+  // A time stands for itself here.
+  if (typeof value === 'string') return onceAt(value) ? value : describeCron(value);
   if (Array.isArray(value)) return value.map(valueInWords).join('\n');
   if (!isRecord(value)) return value == null ? '' : String(value as number);
   const trigger = TriggerConfigSchema.safeParse(value).data;

@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '../isRecord.ts';
 import { HOOK_EVENT_WORDS } from '../schemas/hook.ts';
-import { scheduleInWords, startsADay } from '../workflowSchedule.ts';
+import { onceAt, scheduleInWords, startsADay } from '../workflowSchedule.ts';
 import { approvalArgAt, type ArgPath } from './approvalArgs.ts';
 import { tell, type CallToTell, type KnownAct } from './knownAct.ts';
 
@@ -70,7 +70,7 @@ export function outputAct({ args, name }: CallToTell): KnownAct | undefined {
         };
       return {
         ...base,
-        title: `Let “${called}” start by itself from now on?`,
+        title: `Let “${called}” start by itself ${onceAt(payload('cron') ?? '') ? 'once' : 'from now on'}?`,
         does: `An agent then does this work by itself, and each time costs what its model costs. Before it writes to somebody else, it asks you. You can turn it off under ${payload('type') === 'schedule' ? 'Workflows, in its schedule' : 'Workflows › Automations'}.`,
         confirm: 'Turn on',
         words: 'instruction',

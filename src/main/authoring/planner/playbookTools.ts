@@ -39,7 +39,7 @@ const trigger = partlyShown(
   {
     type: TriggerConfigSchema.shape.type,
     enabled: z.boolean(),
-    schedule: orNull(z.string()).describe('A cron expression.'),
+    schedule: orNull(z.string()).describe('A cron expression, or for once a time such as 2031-03-14T15:00.'),
     timezone: orNull(z.string()).describe('An IANA time zone.'),
   },
   TriggerConfigSchema,

@@ -1,5 +1,6 @@
 import { Cron } from 'croner';
 import { textOf } from '#shared/isRecord.ts';
+import { onceAt } from '#shared/workflowSchedule.ts';
 import { ServiceError } from '#shared/serviceError.ts';
 
 /** The least time between two firings of a schedule. */
@@ -37,7 +38,8 @@ const MONTH_END = /^\S+ \S+ (29|30|31) \* \*$/;
  */
 export function parseSchedule({ cron, timezone }: Record<string, unknown>): Cron | null {
   const pattern = textOf(cron);
-  if (!pattern) return null;
+  // The zone of a single time stands beside it, as for all others.
+  if (!pattern || (/^\d{4}-/.test(pattern) && !onceAt(pattern))) return null;
   try {
     const options = { timezone: textOf(timezone) };
     const [, day] = MONTH_END.exec(pattern) ?? [];
@@ -50,11 +52,13 @@ export function parseSchedule({ cron, timezone }: Record<string, unknown>): Cron
   }
 }
 
-/** What the owner is told of a schedule that would never fire; null for one that can be read. */
-export const scheduleFault = (schedule: { cron?: unknown; timezone?: unknown }): string | null =>
-  parseSchedule(schedule)
-    ? null
-    : `"${textOf(schedule.cron) ?? ''}" is no schedule. Write one such as "0 9 * * 1" for Mondays at 9:00 AM.`;
+/** What the owner is told of a schedule that would never fire; null for one that will. */
+export function scheduleFault(schedule: { cron?: unknown; timezone?: unknown }): string | null {
+  const cron = textOf(schedule.cron) ?? '';
+  const times = parseSchedule(schedule);
+  if (!times) return `"${cron}" is no schedule. Write one such as "0 9 * * 1" for Mondays at 9:00 AM.`;
+  return times.nextRun() ? null : `"${cron}" does not come any more. Choose another time.`;
+}
 
 /** When a schedule was last due, at or before `now`. */
 export const prevFireAt = (schedule: Cron, now: number): number | undefined =>

@@ -14,6 +14,7 @@ import {
   todos,
   workflowRuns,
 } from '#main/db/index.ts';
+import { parseSchedule } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { artifactText } from '../search/artifactText.ts';
@@ -144,6 +145,17 @@ test('a hook gets a playbook that says what to do, or neither is kept', async ()
   getSqlite().exec("CREATE TRIGGER refuse BEFORE INSERT ON hooks BEGIN SELECT RAISE(ABORT, 'full'); END");
   await expect(output({ kind: 'hook', payload })).rejects.toThrow('full');
   expect(getDb().select().from(playbooks).all()).toHaveLength(2);
+});
+
+test('work that is due once is done once, and never for a time that has passed', async () => {
+  const payload = { name: 'Call him', type: 'schedule', instruction: 'Remind me to call him' };
+  const make = (cron: string) => output({ kind: 'hook', payload: { ...payload, cron } });
+  expect(await make('2999-03-14T15:00')).toMatchObject({ starts: 'Once on Thu, Mar 14, 2999 at 3:00 PM' });
+  const [hook] = getDb().select().from(hooks).all();
+  expect(parseSchedule(hook!.config)?.nextRuns(2)).toHaveLength(1);
+  expect(await make('0 15 14 3 *')).toMatchObject({ starts: 'Every year on March 14 at 3:00 PM' });
+  expect((await make('2020-03-14T15:00')).error).toContain('does not come any more');
+  expect((await make('2999-03-14T15:00Z')).error).toContain('is no schedule');
 });
 
 test('what nobody sees being set up starts nothing by itself, and stands in no prompt by itself', async () => {

@@ -1,10 +1,10 @@
-import { Cron } from 'croner';
 import { z } from 'zod';
 import { scheduler } from '#main/contracts/scheduler.ts';
 import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
-import { assertScheduleInterval, type DomainEventType } from '#main/lib/index.ts';
+import { assertScheduleInterval, scheduleFault, type DomainEventType } from '#main/lib/index.ts';
 import { HOOK_EVENTS } from '#shared/schemas/hook.ts';
 import { generateId } from '#shared/ids.ts';
+import { scheduleInWords } from '#shared/workflowSchedule.ts';
 import { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from '../permissions/agentLimits.ts';
 import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
@@ -111,7 +111,14 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
   if (type === 'schedule') scheduler.reload();
   const place = cron ? 'Workflows, in its schedule' : 'Automations';
   const note = active ? cron && NEEDS_COMPUTER : startsOff(place);
-  return announceEntity(context, { id, entityType: 'hook', name, playbookId, ...(note && { note }) });
+  return announceEntity(context, {
+    id,
+    entityType: 'hook',
+    name,
+    playbookId,
+    ...(cron && { starts: scheduleInWords(cron) }),
+    ...(note && { note }),
+  });
 };
 
 function hookRefusal({ task }: ToolExecutionContext, runnerId: string): string | undefined {
@@ -122,11 +129,8 @@ function hookRefusal({ task }: ToolExecutionContext, runnerId: string): string |
 }
 
 function findCronFault(cron: string): string | null {
-  try {
-    new Cron(cron);
-  } catch {
-    return `"${cron}" is no cron expression, ${CRON_EXAMPLE}`;
-  }
+  const fault = scheduleFault({ cron });
+  if (fault) return fault;
   try {
     assertScheduleInterval(cron);
     return null;

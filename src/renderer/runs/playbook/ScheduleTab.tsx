@@ -1,4 +1,5 @@
 import { toast } from 'sonner';
+import { isOver } from '#shared/workflowSchedule.ts';
 import { cronInWords } from '#renderer/playbooks/schedule/describeTrigger.ts';
 import {
   ScheduleEditorFields,
@@ -40,6 +41,7 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
   // Without what it needs a schedule is switched off by itself, and the workflow does not hear of it.
   const isHeld = Boolean(trigger?.enabled && hook?.active === false);
   const isActive = Boolean(trigger?.enabled && !recurrencePausedAt && !isHeld);
+  const isPast = Boolean(stored && isOver(stored));
   const other = trigger?.type === 'webhook' ? 'Started by a webhook' : 'Manual (no schedule)';
 
   function send(update: Partial<ScheduleUpdate>) {
@@ -63,7 +65,10 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
       <PageGroup title="Current schedule">
         <Sheet className="flex min-h-14 items-center gap-3 px-4 py-2.5">
           {trigger && trigger.type !== 'manual' && (
-            <StatusPill variant={isActive ? 'success' : 'neutral'} label={isActive ? 'Active' : 'Paused'} />
+            <StatusPill
+              variant={isActive && !isPast ? 'success' : 'neutral'}
+              label={isPast ? 'Over' : isActive ? 'Active' : 'Paused'}
+            />
           )}
           <p className="flex-1">
             {stored ? cronInWords(stored, trigger.timezone) : other}
@@ -75,7 +80,7 @@ export function ScheduleTab({ playbook }: { playbook: StoredPlaybook }) {
               </span>
             )}
           </p>
-          {stored && (
+          {stored && !isPast && (
             <Button
               size="sm"
               // Saving would drop what is being edited below.

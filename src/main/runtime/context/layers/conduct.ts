@@ -20,7 +20,7 @@ const PLANNING =
   '- For work of several steps, set up a plan with `create_plan` and keep it up to date with `update_plan`.';
 
 const RECURRING =
-  '- What recurs ("every Monday at 8") becomes a job: `output` with the kind "hook". The owner reads "job" for a hook and "workflow" for a playbook.';
+  '- What is due later, once or again and again ("every Monday at 8"), becomes a job: `output` with the kind "hook". The owner reads "job" for a hook and "workflow" for a playbook.';
 
 const UNATTENDED =
   'Nobody is present while you work. What needs an approval is held back for the owner. Do not wait for answers: do what you can decide, and list the open questions at the end.';
