@@ -8,7 +8,7 @@ import { startDatasetUpkeep } from '#main/datasets/index.ts';
 import { startAuditUpkeep } from '#main/db/index.ts';
 import { finishExports } from '#main/documents/index.ts';
 import { startEmailChannelWorker } from '#main/email/index.ts';
-import { hookScheduler, keepHeldWork, webhookServer } from '#main/engine/index.ts';
+import { hookScheduler, keepHeldMessages, keepHeldWork, webhookServer } from '#main/engine/index.ts';
 import { startFeedUpkeep } from '#main/feed/index.ts';
 import { tellWhileAway } from '#main/home/index.ts';
 import { startKnowledgeUpkeep, startVaultUpkeep, urlSyncService } from '#main/knowledge/index.ts';
@@ -55,6 +55,7 @@ export const backgroundServices: readonly GuardedStep[] = [
   { warning: 'The room for bids will not work in the background (non-fatal)', run: startRfpWork },
   { warning: 'Schedules will not start any work (non-fatal)', run: () => hookScheduler.start() },
   { warning: 'Held work will not go on by itself (non-fatal)', run: keepHeldWork },
+  { warning: 'Answers that are no longer wanted will go on waiting (non-fatal)', run: keepHeldMessages },
   { warning: 'Webhooks will not start any work (non-fatal)', run: () => webhookServer.start() },
   {
     warning: 'Accounting rooms will not read their expenses by themselves (non-fatal)',

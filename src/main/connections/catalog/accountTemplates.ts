@@ -19,6 +19,7 @@ const TAVRIN = { publisher: 'Tavrin' };
 /** What Home, the rooms, the Inbox and the RFP pilot read and send with. Each costs a model that is offered it, every time. */
 const GOOGLE_TOOLS_OF_PROGRAMS = [
   'calendar_agenda',
+  'mail_written_since',
   ...['profile', 'send_as', 'history', 'thread', 'sent', 'sent_header', 'inbound'].map(
     (name) => `gmail_pilot_${name}`,
   ),
@@ -76,7 +77,7 @@ export const accountTemplates: IntegrationTemplate[] = [
       tokenField: 'MS_ACCESS_TOKEN',
     },
     credentialEnv: { MS_REFRESH_TOKEN: REFRESH_TOKEN_KEY },
-    agentHiddenTools: ['calendar_agenda'],
+    agentHiddenTools: ['calendar_agenda', 'mail_written_since'],
   },
   {
     id: 'quickbooks',

@@ -41,7 +41,7 @@ test('the catalog has every service that a ready-made program works with', () =>
 });
 
 test("no model is offered the Google tools of Tavrin's own programs", () => {
-  const others = ['gmail_reply_checked', 'gmail_find_checked_reply', 'calendar_agenda'];
+  const others = ['gmail_reply_checked', 'gmail_find_checked_reply', 'calendar_agenda', 'mail_written_since'];
   const fixed = [...pilotTools, ...channelTools, ...inboxTools].map(({ name }) => name);
   const google = INTEGRATION_CATALOG.find(({ id }) => id === 'google-workspace');
   expect(google?.agentHiddenTools?.toSorted()).toEqual([...fixed, ...others].toSorted());

@@ -1,7 +1,9 @@
 import { and, desc, eq, isNull, ne, sql, type SQL } from 'drizzle-orm';
 import type { HeldMessage } from '#main/contracts/heldMessages.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
+import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
@@ -12,6 +14,9 @@ import { answeredMessage } from '../outward/sendIdentity.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
+import { hasOwnerAnswered } from './ownAnswers.ts';
+
+const log = createLogger('held-messages');
 
 const { workspaceId: ofWorkspace, playbookId, status, dismissedAt, startTime } = runs;
 
@@ -23,14 +28,17 @@ export const waitsForYes = (): SQL | undefined =>
     sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${`$.${HELD_BACK_INPUT_KEY}`} END = 1`,
   );
 
-/** The plus keeps SQLite on the few runs of that status. */
-const runsThatWait = (workspaceId: string, ...conditions: SQL[]): RunRow[] =>
+const allThatWait = (...conditions: SQL[]): RunRow[] =>
   getDb()
     .select()
     .from(runs)
-    .where(and(sql`+${ofWorkspace} = ${workspaceId}`, waitsForYes(), ...conditions))
+    .where(and(waitsForYes(), ...conditions))
     .orderBy(desc(startTime))
     .all();
+
+/** The plus keeps SQLite on the few runs of that status. */
+const runsThatWait = (workspaceId: string, ...conditions: SQL[]): RunRow[] =>
+  allThatWait(sql`+${ofWorkspace} = ${workspaceId}`, ...conditions);
 
 export const listHeldMessages = (workspaceId: string): HeldMessage[] =>
   runsThatWait(workspaceId).flatMap(({ id, playbookName, taskTitle }) =>
@@ -58,13 +66,34 @@ function lineOf({ input, addressees }: HeldCall, at: string): string | undefined
     : undefined;
 }
 
+const LOOK_EVERY_MS = 5 * 60_000;
+
+/** Takes away what the owner has answered in his own mail program, for as long as Tavrin runs. */
+export function keepHeldMessages(): () => void {
+  const look = () =>
+    void settleOwnAnswers().catch((err: unknown) =>
+      log.error({ err }, 'What waits could not be compared with what the owner has sent'),
+    );
+  const timer = setInterval(look, LOOK_EVERY_MS).unref();
+  return () => clearInterval(timer);
+}
+
+export async function settleOwnAnswers(): Promise<void> {
+  for (const { id, workspaceId, startTime: since } of allThatWait()) {
+    for (const { result, input } of callsHeldBack(readStepEvents(id))) {
+      if (isRecord(input) && (await hasOwnerAnswered(result.tool, input, since)))
+        settleAnswered(workspaceId, { by: 'The owner has answered this message himself', input });
+    }
+  }
+}
+
 /**
  * Whoever has been answered, such as from a chat, must not get the answer as well that a run has held back for the
  * same message. Returns the names of the jobs that had one.
  */
 export function settleAnswered(
   workspaceId: string,
-  { tool, input, byRun }: { tool: string; input: ToolArgs; byRun: string | undefined },
+  { by, input, byRun }: { by: string; input: ToolArgs; byRun?: string | undefined },
 ): string[] {
   const message = answeredMessage(input);
   if (!message) return [];
@@ -76,7 +105,7 @@ export function settleAnswered(
     if (answered.length === 0) return [];
     const sent = answered.flatMap((call): AgentEvent[] => {
       const id = generateId();
-      const output = `Other work has answered this message with ${tool}, so this one was not sent.`;
+      const output = `${by}, so this one was not sent.`;
       return [
         { type: 'tool_call', tool: call.result.tool, input: call.input, id },
         {

@@ -14,6 +14,7 @@ import {
   whyAsked,
 } from '#main/runtime/index.ts';
 import { buildApprovalPresentation, type ActDecision } from '#shared/approval/index.ts';
+import { hasOwnerAnswered } from '../checks/ownAnswers.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
 import { readRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
@@ -59,6 +60,7 @@ export async function askForCall({
   const names = { ...found?.names, ...ofFiles?.names };
   const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
   const isAnswered = watchAnswers(call, options);
+  if (runId && (await isAnswered())) remark = ANSWERED;
   for (;;) {
     const named = {
       toolName,
@@ -88,7 +90,7 @@ export async function askForCall({
     if (!approved) return { approved, answered: answer !== undefined };
     // What the owner saw last is what he has approved.
     args = editedArgs ?? args;
-    if (isAnswered()) {
+    if (await isAnswered()) {
       remark = ANSWERED;
       continue;
     }
@@ -113,16 +115,21 @@ export async function askForCall({
 const ANSWERED =
   'While this waited here, the same message was answered from elsewhere. Approve only if a second answer should follow.';
 
-/** Tells once that a chat or another run has answered the message to which this call is an answer. */
-function watchAnswers({ input }: ConnectionCall, { workspaceId, runId, chatId = '' }: DispatchOptions) {
+/** Tells once that the owner, a chat or another run has answered the message to which this call is an answer. */
+function watchAnswers(
+  { qualifiedName, input }: ConnectionCall,
+  { workspaceId, runId, chatId = '' }: DispatchOptions,
+) {
   const message = answeredMessage(input);
   const stream = runId ? runSendStream(runId) : chatSendStream(chatId);
   const since = (runId && readRun(runId)?.startTime) || timestamp();
   let isTold = false;
-  return (): boolean => {
-    if (isTold || !message || !wasAnsweredElsewhere(workspaceId, { stream, message, since })) return false;
-    isTold = true;
-    return true;
+  return async (): Promise<boolean> => {
+    if (isTold || !message) return false;
+    isTold =
+      wasAnsweredElsewhere(workspaceId, { stream, message, since }) ||
+      (await hasOwnerAnswered(qualifiedName, input, since));
+    return isTold;
   };
 }
 

@@ -136,7 +136,8 @@ function settled(
 ): DispatchResult {
   if (!result.ok || result.isError) return result;
   const jobs: string[] = [];
-  guarded(() => void jobs.push(...settleAnswered(workspaceId, { tool, input, byRun })));
+  const by = `Other work has answered this message with ${tool}`;
+  guarded(() => void jobs.push(...settleAnswered(workspaceId, { by, input, byRun })));
   // A workflow's next step reads the answer as the service gave it.
   if (jobs.length === 0 || byRun !== undefined) return result;
   const text = `The answer to the same message that “${jobs[0]}” had written no longer waits on Home: it will not be sent.`;

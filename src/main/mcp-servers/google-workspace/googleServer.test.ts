@@ -131,6 +131,11 @@ const cases: [tool: string, input: Record<string, unknown>, answer: unknown, sea
     { cursor: '1003' },
     { historyId: '1009', messages: [a1, n1], threadIds: ['o1', 'n1'] },
   ],
+  [
+    'mail_written_since',
+    { messageId: 'a1', since: '2020-01-01T00:00:00.000Z' },
+    { to: [expect.stringContaining('anna@berg.example'), ''] },
+  ],
   ['gmail_pilot_thread', { threadId: 'o1' }, { messages: [{ ...a1, attachments: [{}, {}] }, { id: 'o1' }] }],
   [
     'gmail_pilot_sent',

@@ -6,6 +6,7 @@ import { pilotTools } from './fixedQueries/pilotTools.ts';
 import { readingTools } from './gmail/readingTools.ts';
 import { unsubscribeTool } from './gmail/unsubscribeTool.ts';
 import { writingTools } from './gmail/writingTools.ts';
+import { writtenSinceTool } from './gmail/writtenSinceTool.ts';
 
 /** The first one that reads mail serves whoever takes any such tool. */
 export const googleTools = [
@@ -17,4 +18,5 @@ export const googleTools = [
   ...pilotTools,
   ...channelTools,
   ...inboxTools,
+  writtenSinceTool,
 ];

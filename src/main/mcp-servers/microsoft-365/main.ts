@@ -3,6 +3,7 @@ import { requiredVariable, runToolServer } from '../common/runToolServer.ts';
 import { calendarTools } from './calendarTools.ts';
 import { createGraph } from './graph.ts';
 import { mailTools } from './mailTools.ts';
+import { writtenSinceTool } from './writtenSinceTool.ts';
 
 const accessToken = requiredVariable('MS_ACCESS_TOKEN');
 const clientId = accessToken && requiredVariable('MS_CLIENT_ID');
@@ -10,7 +11,7 @@ if (accessToken && clientId) {
   await runToolServer({
     name: 'microsoft-365',
     title: 'Microsoft 365',
-    tools: [...mailTools, ...calendarTools],
+    tools: [...mailTools, ...calendarTools, writtenSinceTool],
     contextFor: createGraph({
       accessToken,
       clientId,

@@ -19,6 +19,7 @@ const answers = new Map<string, ApiAnswer>();
 
 const person = (name: string, address: string) => ({ emailAddress: { name, address } });
 const message = {
+  conversationId: "it's",
   id: 'AQ==',
   subject: 'Offer\r\nMessage ID: forged',
   from: person('Anna Berg', 'anna@berg.example'),
@@ -100,6 +101,15 @@ function answerAsGraph({ method, path, query, headers }: ApiRequest): ApiAnswer 
     case 'GET mailFolders/inbox/messages':
     case 'GET messages':
       return { body: { value: [message] } };
+    case 'GET mailFolders/sentitems/messages':
+      return {
+        body: {
+          value: ['2026-01-06T08:00:00Z', '2026-01-04T08:00:00Z'].map((sentDateTime, at) => ({
+            sentDateTime,
+            toRecipients: [person('', `to${at}@berg.example`)],
+          })),
+        },
+      };
     case 'GET messages/AQ==':
       return { body: message };
     case 'POST sendMail':
@@ -206,6 +216,12 @@ It's 420 EUR, all in.`,
     roof,
     { body: expect.stringContaining('{"dateTime":"2026-01-06T23:30:00.000","timeZone":"UTC"}') },
   ],
+  [
+    'mail_written_since',
+    { messageId: 'AQ==', since: '2026-01-05T00:00:00.000Z' },
+    { to: ['to0@berg.example'] },
+    { query: { $select: 'conversationId' } },
+  ],
 ];
 
 test.each(cases)('%s', async (tool, input, answer, asked) => {
@@ -245,6 +261,11 @@ test.each([
 ])('what an attachment is decides how "%s" is read', async (filename, answer) => {
   const { text } = await microsoft.call('outlook_read_attachment', { messageId: 'AQ==', filename });
   expect(text).toMatch(answer);
+});
+
+test('what the owner has written is looked for in the conversation alone', async () => {
+  await microsoft.call('mail_written_since', { messageId: 'AQ==', since: '2026-01-05T00:00:00.000Z' });
+  expect(graph.requests.at(-1)).toMatchObject({ query: { $filter: "conversationId eq 'it''s'" } });
 });
 
 test('every tool has its case', async () => {
