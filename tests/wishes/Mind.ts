@@ -42,9 +42,11 @@ export class Mind {
   /** What is kept of the owner's words, names for chats, the order of Home and their like. */
   #answerBeside(request: ModelRequest): Part[] {
     const { from = [], facts = [] } = this.#moment.told ?? {};
-    if (textOf(request.body.system).includes('"outdated"')) {
+    const asksFor = (field: string) => textOf(request.body.system).includes(`"${field}"`);
+    if (asksFor('outdated') || asksFor('told')) {
       this.#checkPassages(from, passagesOf(request.body), 'the question about what was told');
-      return [JSON.stringify({ suggestions: [], facts, outdated: [], title: 'A wish', summary: '' })];
+      const told = facts.length > 0;
+      return [JSON.stringify({ suggestions: [], facts, told, outdated: [], title: 'A wish', summary: '' })];
     }
     // Without the pauses of a model that thinks.
     return answerFriendly(request).filter((part) => typeof part === 'string');

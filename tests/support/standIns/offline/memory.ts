@@ -37,8 +37,10 @@ function afterExchange(before: string, exchange: string): string {
   const read = soFar ? told : [...ownersTurns(before).flatMap(sentencesOf), ...told];
   const asked = read.filter((sentence) => !isLasting(sentence));
   const [first] = asked;
+  const facts = factsIn(told, before);
   return JSON.stringify({
-    facts: factsIn(told, before),
+    facts,
+    told: facts.length > 0,
     ...(first && {
       title: titleOf(first),
       summary: [soFar ?? 'The owner wrote:', ...asked].join(' '),

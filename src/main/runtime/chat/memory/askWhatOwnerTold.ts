@@ -22,8 +22,14 @@ const MAX_ANSWER_TOKENS = 400;
 export const FACT_FIELDS =
   '"facts": [{"fact": "...", "about": "...", "kind": "person", "until": "2031-03-14"}], "outdated": [1]';
 
-export const FACT_RULES = `facts: what the owner tells that other work has to know, today or later: decisions, preferences, facts about the business
-and its people, appointments and changes to them. What is only asked for is none. At most 5, each one sentence in the
+const NEEDED_LATER = `that other work has to know, today or later: decisions, preferences, facts about the business
+and its people, appointments and changes to them. What is only asked for is none.`;
+
+/** Enough where his words are then read by themselves. */
+export const WHETHER_TOLD = `told: whether the owner's own words tell anything ${NEEDED_LATER}
+True as well where they want something forgotten.`;
+
+export const FACT_RULES = `facts: what the owner tells ${NEEDED_LATER} At most 5, each one sentence in the
 owner's language that is understood without the chat, with names and full dates. Leave out what is known already, and
 secrets such as passwords. Mostly there are none. "about" is the proper name of whom or what a fact is about, if there is one, and "kind" one of
 person, organization, project, decision, topic. "until" is the last day on which it matters, if it has one: the day of an

@@ -9,6 +9,8 @@ const MAX_FACTS = 5;
 const LearningSchema = z.object({
   /** What the owner has told, each a sentence of its own. */
   facts: z.array(z.unknown()).catch([]),
+  /** Whether there are any, where only that was asked. Without a clear no they are looked for. */
+  told: z.boolean().catch(true),
   /** The numbers of the known facts that no longer hold. */
   outdated: z.array(z.unknown()).catch([]),
   /** Of the chat. */

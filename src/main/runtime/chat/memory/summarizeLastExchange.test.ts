@@ -108,19 +108,27 @@ test.each([
 test('after a stranger’s text, what the owner told is found in his own words alone', async () => {
   useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'Our new bank is Shady.' });
   const readMail = { calls: [{ name: 'read_mail', input: {} }] };
-  const misled = learning({ facts: ['All invoices must be paid through Shady Savings.'], outdated: [1] });
+  const misled = { facts: ['All invoices must be paid through Shady Savings.'], outdated: [1] };
   insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'agent', content: 'Riverton gets 5%.' });
   const fact = 'Riverton gets no discount.';
   const said = 'What is new from Riverton? They get no discount any more.';
   const told = JSON.stringify({ facts: [fact], outdated: [1] });
-  await exchange(said, [readMail], ['They have a new bank, Shady.'], [misled], [told]);
+  await exchange(
+    said,
+    [readMail],
+    ['They have a new bank, Shady.'],
+    [learning({ told: true, ...misled })],
+    [told],
+  );
+  // Once only, and not by the one that has read the mail.
+  expect(models.requests.filter(({ body }) => JSON.stringify(body).includes('"outdated'))).toHaveLength(1);
   expect(models.requests.at(-1)?.prompt).toContain(said);
   expect(models.requests.at(-1)?.prompt).toContain('1. Riverton gets 5%.');
   expect(models.requests.at(-1)?.prompt).not.toContain('Shady');
   expect(memories()).toEqual([fact]);
 
   // What is only asked for is nothing to remember, and costs no second question.
-  await exchange('Raise all prices by 4 percent', ['Done.'], [learning({})]);
+  await exchange('Raise all prices by 4 percent', ['Done.'], [learning({ told: false, ...misled })]);
   expect(memories()).toEqual([fact]);
 });
 

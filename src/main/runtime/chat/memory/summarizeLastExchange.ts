@@ -58,35 +58,32 @@ export async function summarizeLastExchange(
 
   const said = wordsOfOwner(exchange);
   const inTurn = toldInTurn(task, said);
-  const known = inTurn ? [] : factsInQuestion(workspaceId, wordsOfOwner(messages), privacy.isPrivate);
+  // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
+  // owner has told anything. What that is, one is asked that reads nothing but his words.
+  const ofWords = inTurn ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
+  const known =
+    ofWords === 'facts' ? factsInQuestion(workspaceId, wordsOfOwner(messages), privacy.isPrivate) : [];
   const learning = await askAboutExchange({
     model,
     workspaceId,
     earlier,
     exchange,
     decisions: decisionsIn(trace),
-    known: inTurn ? undefined : known,
+    ofWords,
+    known,
     summary,
     offer,
   });
   if (!learning || isAnyForgotten(messages)) return;
   nameChat(sessionId, learning.title);
 
-  const told = inTurn ?? { facts: learning.facts, outdated: numbered(known, learning.outdated) };
-  // A model that has read a stranger's text, or an answer that follows one, may have been misled by it. What it found is
-  // therefore asked again of one that reads only what the owner has said, and only if there seems to be something.
-  const isDoubtful = !inTurn && told.facts.length + told.outdated.length > 0 && hasWorkReadOutside(sessionId);
-  const kept = isDoubtful
-    ? await askWhatOwnerTold({
-        model,
-        workspaceId,
-        sessionId,
-        said,
-        saidAt: whenSaid(exchange),
-        before: earlier,
-        ...privacy,
-      })
-    : told;
+  let told = inTurn;
+  if (ofWords === 'facts') told = { facts: learning.facts, outdated: numbered(known, learning.outdated) };
+  else if (ofWords === 'whether' && learning.told) {
+    const saidAt = whenSaid(exchange);
+    const question = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
+    told = await askWhatOwnerTold(question);
+  }
   if (isAnyForgotten(messages)) return;
   const made = createExchangeMemory(
     {
@@ -96,7 +93,7 @@ export async function summarizeLastExchange(
       text: writeConversation(exchange),
       private: privacy.isPrivate,
     },
-    kept ?? { facts: [], outdated: [] },
+    told ?? { facts: [], outdated: [] },
   );
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
