@@ -63,8 +63,8 @@ export interface AgentTask {
   /** Earlier messages, rebuilt for the model. */
   conversationHistory?: unknown[];
   continuationResume?: boolean;
-  /** Made before the model is asked: earlier calls that only lacked the owner's yes. */
-  callsToBegin?: { name: string; input: Record<string, unknown> }[];
+  /** Made before the model is asked. Each repeats an earlier call, named by its id, that only lacked the owner's yes. */
+  callsToBegin?: { id: string; name: string; input: Record<string, unknown>; repeats: string }[];
   /** Used for tool relevance instead of the message. */
   retrievalQuery?: string;
 

@@ -83,8 +83,11 @@ interface EventFields {
   context_loaded: { items: LoadedContextItem[] };
   context_usage: { tokenCount: number; budget: number };
   tool_requested: { tool: string; input: unknown; id: string };
-  /** `input` has every known secret replaced by its marker. `changes`: what the owner has changed in it, in words. */
-  tool_call: { tool: string; input: unknown; id: string; changes?: string[] };
+  /**
+   * `input` has every known secret replaced by its marker. `changes`: what the owner has changed in it, in words.
+   * `repeats`: the id of a call that was held back for want of him, and is made again.
+   */
+  tool_call: { tool: string; input: unknown; id: string; changes?: string[]; repeats?: string };
   /** The owner changed a call before approving it. Wherever events are kept, it becomes part of that call. */
   call_changed: { id: string; input: unknown; changes: string[] };
   tool_arg_coerced: { tool: string; coercions: ToolArgCoercion[] };

@@ -95,8 +95,8 @@ it.each<[string, AgentEvent[], unknown, string | undefined]>([
 
 const ok = (tool: string) => result(tool, {});
 const held = { outcome: 'rejected', output: { heldBack: true } };
-const mail = (id: string, to: string, more: object): AgentEvent[] => [
-  { type: 'tool_call', tool: 'mcp_c_send', input: { to }, id },
+const mail = (id: string, to: string, more: object, words = {}, repeats?: string): AgentEvent[] => [
+  { type: 'tool_call', tool: 'mcp_c_send', input: { to, ...words }, id, ...(repeats && { repeats }) },
   result('mcp_c_send', {}, { id, ...more }),
 ];
 const failed = (tool: string) => result(tool, {}, { outcome: 'error' });
@@ -157,6 +157,29 @@ it.each<[string, AgentEvent[], string | undefined]>([
     'somebody who was left out since',
     [...mail('1', 'ada@a.org, bob@b.org', held), ...mail('2', 'ada@a.org', { outcome: 'ok' })],
     'bob@b.org',
+  ],
+  [
+    'two answers to one customer',
+    [
+      ...mail('1', 'bob@b.org', held, { inReplyTo: 'm1' }),
+      ...mail('2', 'bob@b.org', held, { inReplyTo: 'm2' }),
+      ...mail('3', 'bob@b.org', held, { inReplyTo: 'm2', body: 'In better words' }),
+    ],
+    '“Send” was held back (to bob@b.org, and 1 more call)',
+  ],
+  [
+    'two messages of one answer',
+    [
+      ...['1', '2'].map((id): AgentEvent => ({ type: 'tool_requested', tool: 'mcp_c_send', input: {}, id })),
+      ...mail('1', 'bob@b.org', held, { body: 'Invoice 12 is due.' }),
+      ...mail('2', 'bob@b.org', held, { body: 'Invoice 15 is due.' }),
+    ],
+    '“Send” was held back (to bob@b.org, and 1 more call)',
+  ],
+  [
+    'nothing that he has sent to another address',
+    [...mail('1', 'bob@b.org', held), ...mail('2', 'rob@b.org', { outcome: 'ok' }, {}, '1')],
+    undefined,
   ],
   [
     'nothing that he has declined since',

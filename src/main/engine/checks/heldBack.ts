@@ -1,6 +1,9 @@
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { RECIPIENT_FIELDS } from '#main/runtime/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
 import { countOf } from '#shared/countOf.ts';
+import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { readableName } from '#shared/readableName.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
@@ -8,8 +11,7 @@ import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { mayNotAct } from '../loop/awaitStepApproval.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import type { ToolArgs } from '../outward/connectionCall.ts';
-import { addresseesOf } from '../outward/sendIdentity.ts';
+import { addresseesOf, answeredMessage, firstString } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
 
 /** In the words of the question that the owner gets there. */
@@ -70,9 +72,11 @@ export function heldBackReason(
  * The calls to make again now that the owner is there. One that held a secret is the agent's to repeat: only a mark
  * of the secret is on record.
  */
-export const callsToRepeat = (events: readonly AgentEvent[]): { name: string; input: ToolArgs }[] =>
-  callsHeldBack(events).flatMap(({ result: { tool: name }, input }) =>
-    isRecord(input) && !JSON.stringify(input).includes('[REDACTED:') ? { name, input } : [],
+export const callsToRepeat = (events: readonly AgentEvent[]): NonNullable<AgentTask['callsToBegin']> =>
+  callsHeldBack(events).flatMap(({ result: { tool: name, id: repeats }, input }) =>
+    isRecord(input) && !JSON.stringify(input).includes('[REDACTED:')
+      ? { id: generateId(), name, input, repeats }
+      : [],
   );
 
 const toolsNeededBy = ({ requiredTools, steps }: PreparedPlaybook): string[] => [
@@ -89,28 +93,46 @@ export interface HeldCall {
   result: ToolResult;
   input: unknown;
   addressees: string[];
+  /** Where in the run it was asked for, and where it was held back. */
+  askedAt: number;
+  place: number;
 }
 
 /** Each once, and without those that have been done since, or that the owner did not want. */
 export function callsHeldBack(events: readonly AgentEvent[]): HeldCall[] {
-  const inputs = new Map<string, unknown>();
+  const calls = new Map<string, AgentEventOf<'tool_call'>>();
+  const requested = new Map<string, number>();
   let waiting: HeldCall[] = [];
-  for (const event of events) {
-    if (event.type === 'tool_call') inputs.set(event.id, event.input);
+  for (const [place, event] of events.entries()) {
+    if (event.type === 'tool_requested') requested.set(event.id, place);
+    if (event.type === 'tool_call') calls.set(event.id, event);
     if (event.type !== 'tool_result') continue;
     const isHeld = wasHeldBack(event);
     if (!isHeld && (waiting.length === 0 || (event.outcome !== 'ok' && !event.declined))) continue;
-    const input = inputs.get(event.id);
-    const call = { result: event, input, addressees: isRecord(input) ? addresseesOf(input) : [] };
-    waiting = waiting.filter((earlier) => !standsFor(call, earlier));
+    const { input, repeats } = calls.get(event.id) ?? {};
+    const addressees = isRecord(input) ? addresseesOf(input) : [];
+    const call = { result: event, input, addressees, askedAt: requested.get(event.id) ?? place, place };
+    // Whatever the owner has changed in it, the address included.
+    const repeated = repeats && waiting.find(({ result }) => result.id === repeats);
+    waiting = waiting.filter((earlier) => (repeated ? earlier !== repeated : !standsFor(call, earlier)));
     if (isHeld) waiting.push(call);
   }
   return waiting;
 }
 
-/** A message to the same people does the same in better words. Of anything else, only the same call does. */
-const standsFor = (call: HeldCall, earlier: HeldCall): boolean =>
-  call.result.tool === earlier.result.tool &&
-  (earlier.addressees.length > 0
-    ? earlier.addressees.every((addressee) => call.addressees.includes(addressee))
-    : stableJson(call.input) === stableJson(earlier.input));
+/** The same call does, and a message to the same people about the same matter: it says it in better words. */
+function standsFor(call: HeldCall, earlier: HeldCall): boolean {
+  if (call.result.tool !== earlier.result.tool) return false;
+  if (stableJson(call.input) === stableJson(earlier.input)) return true;
+  // An agent that has not heard yet what came of the first message has more than one to write.
+  if (earlier.addressees.length === 0 || call.askedAt < earlier.place) return false;
+  const isForAll = earlier.addressees.every((addressee) => call.addressees.includes(addressee));
+  return isForAll && matterOf(call.input) === matterOf(earlier.input);
+}
+
+/** What a message answers, or else its subject. One without either is known by its words. */
+function matterOf(input: unknown): string {
+  if (!isRecord(input)) return '';
+  const words = Object.entries(input).filter(([field]) => !RECIPIENT_FIELDS.includes(field));
+  return answeredMessage(input) ?? firstString(input, ['subject']) ?? stableJson(Object.fromEntries(words));
+}

@@ -107,7 +107,7 @@ export function settleAnswered(
       const id = generateId();
       const output = `${by}, so this one was not sent.`;
       return [
-        { type: 'tool_call', tool: call.result.tool, input: call.input, id },
+        { type: 'tool_call', tool: call.result.tool, input: call.input, id, repeats: call.result.id },
         {
           type: 'tool_result',
           tool: call.result.tool,

@@ -7,7 +7,7 @@ import { HELD_BACK_INPUT_KEY, hasHeldBack } from '#shared/schemas/runStatus.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import { nextQueuePlace } from '../queue/queuePlace.ts';
-import { readRun, type RunRow } from '../runs.ts';
+import { readRun } from '../runs.ts';
 import { isSerialRun } from '../serialRuns.ts';
 import { stateMachine } from '../stateMachine.ts';
 
@@ -24,12 +24,6 @@ const fresh = {
 
 /** A summary that stayed would be taken for that of the new result. */
 const withoutResult = { error: null, endTime: null, runSummary: null, notifiedAt: null };
-
-/** What a run has read is out of date on the next day. */
-const GOES_ON_FOR_MS = 24 * 60 * 60 * 1000;
-
-const isRecent = ({ clock }: EngineContext, { endTime }: RunRow): boolean =>
-  endTime !== null && clock.now() - Date.parse(endTime) < GOES_ON_FOR_MS;
 
 /** Its earlier words are no answer any more. */
 const workBefore = (runId: string): Record<string, unknown>[] =>
@@ -74,9 +68,10 @@ export function resumeFromStep(
     });
   } else {
     // One agent carries the whole run, so whatever step is meant, all of it starts again. Only what was held back for
-    // want of the owner is complete up to there, and goes on with what it has found.
+    // want of the owner is complete up to there, and goes on with what it has found: however late he comes, he finds
+    // what was written for him.
     const { [HELD_BACK_INPUT_KEY]: _asksAgain, ...inputs } = run.inputs;
-    const kept = hasHeldBack(run) && isRecent(context, run) ? workBefore(runId) : [];
+    const kept = hasHeldBack(run) ? workBefore(runId) : [];
     try {
       db.transaction(() => {
         const queuedAt = nextQueuePlace(context);

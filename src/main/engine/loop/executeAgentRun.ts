@@ -205,17 +205,25 @@ async function letAgentWork(execution: Execution): Promise<Work> {
 }
 
 const OWNER_IS_BACK = `[System notice — The owner is here now]
-What was held back for want of their approval was not done, and can be done now: they are asked. What you have read and written before still holds, so do not read it again.`;
+What was held back for want of their approval was not done, and can be done now: they are asked.`;
+const STILL_HOLDS = 'What you have read and written before still holds, so do not read it again.';
+const FRESH_FOR_MS = 24 * 60 * 60 * 1000;
+
+function whenOwnerIsBack(startTime: string, now: number): string {
+  const began = new Date(startTime);
+  const isFresh = now - began.getTime() < FRESH_FOR_MS;
+  const since = `You began on ${began.toLocaleDateString('en-US', { dateStyle: 'full' })}. Look again at what may have changed since.`;
+  return `${OWNER_IS_BACK} ${isFresh ? STILL_HOLDS : since}`;
+}
 
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
-function brief({ run, playbook, hosted, replayed }: Execution, { events }: StepJournal) {
+function brief({ context, run, playbook, hosted, replayed }: Execution, { events }: StepJournal) {
   const text = [runBriefing(run, playbook), hosted?.briefing()].filter(Boolean).join('\n\n');
   const continuationHistory = buildContinuationHistory(text, events);
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const isOwnerBack = mayWait(run) && events.some(wasHeldBack);
-  const briefing = [text, resumed, isOwnerBack ? OWNER_IS_BACK : writtenAlready(run), replayed.context]
-    .filter(Boolean)
-    .join('\n\n');
+  const back = isOwnerBack && whenOwnerIsBack(run.startTime, context.clock.now());
+  const briefing = [text, resumed, back, writtenAlready(run), replayed.context].filter(Boolean).join('\n\n');
   writeRun(run.id, { briefingText: briefing });
   return { briefing, continuationHistory, callsToBegin: isOwnerBack ? callsToRepeat(events) : [] };
 }

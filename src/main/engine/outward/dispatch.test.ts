@@ -13,6 +13,8 @@ import {
   programRoomActionDecisions,
   runSteps,
   upsertSetting,
+  timestamp,
+  workflowRuns,
 } from '#main/db/index.ts';
 import type { AgentTask, RoomScope } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
@@ -634,6 +636,38 @@ test('a run without anybody there that sends one message and holds another back 
   // The message leaves as it was written, and the model only hears of it.
   expect(calls().slice(1)).toEqual([`send_invoice ${JSON.stringify(send('bob@b.org').input)}`]);
   expect(models.requests.length - asked).toBe(1);
+});
+
+test('days later the owner still finds what was held back, corrects its address and sends it once', async () => {
+  useTool(mcpDispatchTool);
+  const send = (to: string, note: string) => ({ name: 'mcp_c1_send_invoice', input: { to, note } });
+  models.reply({ calls: [send('bob@b.org', 'Number 12 is due.'), send('bob@b.org', 'Number 15 is due.')] });
+  models.reply('I have kept both messages.');
+  const runId = storeQueuedRun({ model: 'claude-sonnet-4-6', approvalPolicy: 'unattended' });
+  const { engine, stop } = startRealEngine();
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  const [startTime, endTime] = [
+    timestamp(Date.now() - 4 * 86_400_000),
+    timestamp(Date.now() - 3 * 86_400_000),
+  ];
+  getDb().update(workflowRuns).set({ startTime, endTime }).run();
+
+  models.reply('Both are sent.');
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  const first = await question(runId);
+  expect(first.props).toMatchObject({ args: { note: 'Number 12 is due.' } });
+  const editedArgs = { to: 'rob@b.org', note: 'Number 12 is due.' };
+  engine.provideInput(runId, first.inputId, JSON.stringify({ ...approve, editedArgs }));
+  await vi.waitFor(async () => expect((await question(runId)).inputId).not.toBe(first.inputId));
+  engine.provideInput(runId, (await question(runId)).inputId, JSON.stringify(approve));
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+  await stop();
+  expect(calls()).toEqual([
+    expect.stringMatching(/rob@b\.org.*Number 12/),
+    expect.stringMatching(/bob@b\.org.*Number 15/),
+  ]);
+  expect(JSON.stringify(models.requests.at(-1))).toContain('Look again at what may have changed');
 });
 
 test('what a run has held back is not written again, nor sent to whom a chat has answered meanwhile', async () => {

@@ -1,6 +1,5 @@
 import type { LlmToolCall, LlmToolResult } from '#main/models/index.ts';
 import { toolRegistry } from '#main/tools/index.ts';
-import { generateId } from '#shared/ids.ts';
 import { DEFAULT_MAX_TOOL_ITERATIONS } from '../limits.ts';
 import { cleanAnswerText } from './answerText.ts';
 import { callModel, type ModelAnswer } from './callModel.ts';
@@ -65,7 +64,7 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
 
 /** What was held back for want of the owner reaches him as it was written, at once and at no cost. */
 async function beginWithCalls(turn: OpenTurn): Promise<void> {
-  const toolCalls = turn.task.callsToBegin?.map((call) => ({ ...call, id: generateId() })) ?? [];
+  const toolCalls = turn.task.callsToBegin ?? [];
   // Who says what should be different does not want to see it as it was.
   if (toolCalls.length === 0 || joinMessages(turn)) return;
   for (const { id, name: tool, input } of toolCalls) {

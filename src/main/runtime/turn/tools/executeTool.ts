@@ -60,7 +60,14 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
   await runHooks(turn, 'prepareCall', (hooks) => hooks.prepareCall?.(turn, prepared));
 
   turn.runningCalls.set(id, { tool: requestedName, startedAt: undefined });
-  turn.report({ type: 'tool_call', tool: requestedName, input: prepared.input, id });
+  const repeats = task.callsToBegin?.find((begun) => begun.id === id)?.repeats;
+  turn.report({
+    type: 'tool_call',
+    tool: requestedName,
+    input: prepared.input,
+    id,
+    ...(repeats && { repeats }),
+  });
 
   let call: TurnToolCall | undefined;
   let result: DispatchResult;
