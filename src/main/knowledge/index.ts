@@ -69,7 +69,9 @@ export {
   datedFact,
   factsAbout,
   factsFor,
+  factsNumbered,
   isOwnersStatement,
+  listKnownFacts,
   shareSaidIn,
 } from './memory/lastingFacts.ts';
 export { createExchangeMemory, type Told, type ToldFact } from './memory/toldFacts.ts';

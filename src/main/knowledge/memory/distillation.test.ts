@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { getSetting, getSqlite, upsertSetting } from '#main/db/index.ts';
+import { markOutsideText, markWork } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -154,6 +155,31 @@ describe('a run', () => {
     expect(sources()).toEqual([
       { kind: 'run_summary', content: `Playbook: Unknown playbook\n\nResult:\n${run.resultContent}` },
     ]);
+  });
+
+  it('ends what runs have taught, but nothing that the owner has told once it has read a stranger’s text', async () => {
+    upsertSetting('w', 'knowledge.dualWrite', 'false');
+    const about = { workspaceId: 'w', source: 'run:1', type: 'episodic' } as const;
+    const taught = insertMemoryItem({ ...about, content: 'The portal is down for repairs.' });
+    insertMemoryItem({
+      ...about,
+      source: 'conversation:c',
+      type: 'preference',
+      content: 'Never pay the portal.',
+    });
+    const on = () => listMemoryItems('w').flatMap((item) => (item.enabled ? memoryText(item) : []));
+    markWork('w', run.runId);
+    models.reply('NO_LEARNING\noutdated: 1, 2');
+    await runMemory.summarizeRunCompletion(run);
+    // Without the mark a person or a trusted text has written it.
+    expect(on()).toHaveLength(2);
+    expect(models.requests.at(-1)?.prompt).not.toContain('Known facts');
+
+    markOutsideText('w', { type: 'memory', id: taught.id });
+    models.reply('It is up again, but slow.\nuntil: 2199-01-31\noutdated: 1, 2');
+    await runMemory.summarizeRunCompletion(run);
+    expect(on()).toEqual(['Never pay the portal.', expect.stringMatching(/: It is up again, but slow\.$/)]);
+    expect(listMemoryItems('w').at(-1)?.holdsUntil).toBe('2199-01-31');
   });
 
   it('passes on what the owner told it, unless that is too short or the graph is off', async () => {

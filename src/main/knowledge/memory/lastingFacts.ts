@@ -79,7 +79,7 @@ export const isOwnersStatement = (said: string, statement: string): boolean =>
   asksToRemember(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
 
 /** Those that a text touches, the closest first. */
-function closestTo(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
+export function closestTo(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
   const said = tellingStems(text);
   return facts
     .map((item) => ({ item, share: shareIn(said, stemsOf(item)) }))
@@ -131,6 +131,16 @@ const FACT_CHARS = 300;
 /** With the day on which it was told: of two that differ the later one holds. */
 export const datedFact = (fact: MemoryItem): string =>
   `${fact.createdAt.slice(0, 10)}: ${oneLine(memoryText(fact)).slice(0, FACT_CHARS).toWellFormed()}`;
+
+/** For a model that may say which of them no longer hold. */
+export const listKnownFacts = (facts: readonly MemoryItem[]): string =>
+  facts.length > 0
+    ? `Known facts:\n${facts.map((item, index) => `${index + 1}. ${oneLine(memoryText(item))}`).join('\n')}`
+    : '';
+
+/** The facts that a model named by their numbers in the list. */
+export const factsNumbered = (known: readonly MemoryItem[], numbers: readonly unknown[]): MemoryItem[] =>
+  known.filter((_, index) => numbers.includes(index + 1));
 
 /** So much of its words must a sentence hold to tell a fact. */
 const SAME_FACT = 0.7;

@@ -79,6 +79,6 @@ export function answerAboutMemory({ prompt }: Pick<ModelRequest, 'prompt'>): str
   if (said !== undefined) return JSON.stringify({ facts: factsIn(sentencesOf(said), known) });
   if (prompt.startsWith('Episodic memories:\n\n')) return learnings(prompt);
   if (prompt.startsWith('Here is what is known about the user')) return portrait(prompt);
-  const [, result] = /^Playbook: .*\n\nResult:\n([^]*)$/.exec(prompt) ?? [];
+  const [, result] = /^Playbook: .*\n\nResult:\n([^]*)$/m.exec(prompt) ?? [];
   return result === undefined ? undefined : (lasting(result)[0] ?? 'NO_LEARNING');
 }

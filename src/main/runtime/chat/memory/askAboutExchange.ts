@@ -1,9 +1,9 @@
-import type { MemoryItem } from '#main/knowledge/index.ts';
+import { listKnownFacts, type MemoryItem } from '#main/knowledge/index.ts';
 import { extractJsonBlock } from '#main/models/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
 import { parseJson } from '#shared/parseJson.ts';
 import { SUGGESTION_RULES, tidySuggestions } from '../../judges/generateFollowupSuggestions.ts';
-import { FACT_FIELDS, FACT_RULES, listFacts, WHETHER_TOLD } from './askWhatOwnerTold.ts';
+import { FACT_FIELDS, FACT_RULES, WHETHER_TOLD } from './askWhatOwnerTold.ts';
 import { whenSaid, writeConversation, type Message } from './conversation.ts';
 import { askForMemory } from './memoryModel.ts';
 import { parseStructuredLearning, type StructuredLearning } from './parseStructuredLearning.ts';
@@ -68,7 +68,7 @@ export async function askAboutExchange(question: ExchangeQuestion): Promise<Stru
     system: systemPrompt(OF_WORDS[ofWords]),
     content: [
       describeToday(whenSaid(exchange)),
-      listFacts(known),
+      listKnownFacts(known),
       summary && `Summary so far: ${summary}`,
       earlier.length > 0 && `Earlier:\n\n${writeConversation(earlier.map(cutTo(EARLIER_CHARS)))}`,
       `The last exchange:\n\n${writeConversation(exchange.map(cutTo(EXCHANGE_CHARS)))}`,

@@ -1,8 +1,13 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { factsAbout, memoryText, type MemoryItem, type Told } from '#main/knowledge/index.ts';
+import {
+  factsAbout,
+  listKnownFacts,
+  factsNumbered,
+  type MemoryItem,
+  type Told,
+} from '#main/knowledge/index.ts';
 import { holdOutsideText } from '#main/lib/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
-import { oneLine } from '#shared/oneLine.ts';
 import {
   messagesToRemember,
   splitIntoExchanges,
@@ -43,18 +48,9 @@ Answer with one JSON object and nothing else: {${FACT_FIELDS}}
 
 ${FACT_RULES}`;
 
-export const listFacts = (facts: readonly MemoryItem[]): string =>
-  facts.length > 0
-    ? `Known facts:\n${facts.map((item, index) => `${index + 1}. ${oneLine(memoryText(item))}`).join('\n')}`
-    : '';
-
 /** What the owner's words may change: the facts that these and his earlier ones touch. */
 export const factsInQuestion = (workspaceId: string, words: string, isPrivate?: boolean): MemoryItem[] =>
   factsAbout(workspaceId, words, MAX_KNOWN_FACTS, isPrivate);
-
-/** The facts that a model named by their numbers in the list. */
-export const numbered = (known: readonly MemoryItem[], numbers: readonly unknown[]): MemoryItem[] =>
-  known.filter((_, index) => numbers.includes(index + 1));
 
 /**
  * What there is to remember of the owner's own words. The model reads nothing else, so that no mail or page can put a
@@ -79,14 +75,14 @@ export async function askWhatOwnerTold(question: {
     system: SYSTEM_PROMPT,
     content: [
       describeToday(saidAt),
-      listFacts(known),
+      listKnownFacts(known),
       earlier && `Said before, and only there to understand the rest:\n\n${earlier.slice(-EARLIER_CHARS)}`,
       `The owner's words:\n\n${said.slice(0, SAID_CHARS)}`,
     ],
     maxTokens: MAX_ANSWER_TOKENS,
   });
   const answer = parseStructuredLearning(text);
-  return answer && { facts: answer.facts, outdated: numbered(known, answer.outdated) };
+  return answer && { facts: answer.facts, outdated: factsNumbered(known, answer.outdated) };
 }
 
 /** A longer message is rarely the owner's own words alone, and neither are those that a button has written. */

@@ -1,12 +1,12 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { createExchangeMemory } from '#main/knowledge/index.ts';
+import { createExchangeMemory, factsNumbered } from '#main/knowledge/index.ts';
 import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { decisionsIn } from '../../turn/ownerChanges.ts';
 import { getChatMessageTrace } from '../chatMessages.ts';
 import { askAboutExchange } from './askAboutExchange.ts';
-import { askWhatOwnerTold, factsInQuestion, numbered, toldInTurn } from './askWhatOwnerTold.ts';
+import { askWhatOwnerTold, factsInQuestion, toldInTurn } from './askWhatOwnerTold.ts';
 import {
   isAnyForgotten,
   messagesToRemember,
@@ -78,7 +78,8 @@ export async function summarizeLastExchange(
   nameChat(sessionId, learning.title);
 
   let told = inTurn;
-  if (ofWords === 'facts') told = { facts: learning.facts, outdated: numbered(known, learning.outdated) };
+  if (ofWords === 'facts')
+    told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
   else if (ofWords === 'whether' && learning.told) {
     const saidAt = whenSaid(exchange);
     const question = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
