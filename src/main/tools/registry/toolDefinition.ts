@@ -53,6 +53,8 @@ export interface ToolExecutionContext {
   noteDeclined?: () => void;
   /** Whether a web address was given to the agent or found by it, and is not of its own making. */
   isGivenAddress?: (url: string) => boolean;
+  /** All that the agent has read so far, the newest first. */
+  textsRead?: () => string[];
   /** Masks the turn's secrets. The result is masked anyway; this is for what a tool stores or cuts short. */
   redact?: (text: string) => string;
   /** From a document's name to its id, for the documents created in this turn. */

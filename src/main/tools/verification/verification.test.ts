@@ -155,6 +155,25 @@ test('the critic knows what every author is told of the owner', async () => {
   );
 });
 
+test('the critic reads the passages that a name, a figure or an address of the draft comes from', async () => {
+  const filler = ' Write to the point. They write back with questions.'.repeat(40);
+  const texts = [
+    `${filler}Own mail addresses: ada@signworks.example.${filler}`,
+    'Invoice 1042 to Nordhaven: 231.50',
+    'Invoice 1042, an older draft of it',
+  ];
+  models.reply('{"unsupported": []}');
+  const draft =
+    'Credit note for invoice 1042 to Nordhaven: 231.50. Questions? Write to ada@signworks.example';
+  await check(draft, { attempt: 1, textsRead: () => texts });
+  const [before = ''] = (models.requests[0]?.prompt ?? '').split('## Draft artifact');
+  expect(before).toContain('Own mail addresses: ada@signworks.example');
+  expect(before).toContain(texts[1]);
+  expect(before).not.toContain('older');
+  // Of the long text only what stands around the address.
+  expect(before.length).toBeLessThan(1500);
+});
+
 const table = (...rows: string[]) => rows.join('\n');
 test.each([
   ['table', table('| a | b |', '|---|---|'), null],

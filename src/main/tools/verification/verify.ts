@@ -1,13 +1,13 @@
-import { datedFact, describeOwner, factsAbout, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { isMadeUpRecord } from '../evidence/isMadeUpRecord.ts';
 import { runWorkbench } from '../evidence/runWorkbench.ts';
 import { findUrls } from '../evidence/urlsInText.ts';
 import { runStaging } from '../records/runStaging.ts';
-import { CRITIC_SOURCE_CHAR_CAP, criticCall } from './criticCall.ts';
+import { criticCall } from './criticCall.ts';
 import type { VerificationIssue, VerificationResult, VerificationWarning } from './findings.ts';
-import { extractUrls, otherSources, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
+import { sourcesOfAuthor } from './sourcesOfAuthor.ts';
+import { extractUrls, partitionTraceUrls, textsOfResults } from './urlsOfContent.ts';
 import { countJsonArrayItems, countMarkdownTableRows, validateFormat } from './validateFormat.ts';
 
 const log = createLogger('output-verification');
@@ -17,9 +17,6 @@ const RECENCY =
 const DATE =
   /\b((19|20)\d{2}|\d{1,2}[./]\d{1,2}\b|(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.? \d|\d{1,2}\.? (jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec))/i;
 const MAX_EXCERPT_CHARS = 200;
-/** The critic reads a dozen sources, and some of them must be the pages. */
-const MAX_OTHER_SOURCES = 5;
-const MAX_REMEMBERED = 8;
 
 export interface VerificationRequest {
   workspaceId: string;
@@ -37,6 +34,8 @@ export interface VerificationRequest {
   trace: readonly AgentEvent[];
   /** What the owner asked for, in his words. */
   wish?: string | undefined;
+  /** All that its author has read, the newest first. */
+  textsRead?: (() => string[]) | undefined;
   /** 1 for the first try. */
   attempt: number;
   /** What the text replaces: its addresses are not new. */
@@ -122,49 +121,11 @@ function adviseOnRows(
   }
 }
 
-/** The same for a text and for the JSON that holds it. */
-const bareText = (text: string): string => text.replaceAll(/\\[bfnrt"\\]|[^\p{L}\p{N}]/gu, '');
-
-/** What every author is told of the owner before he says a word. */
-const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest): string =>
-  [
-    describeOwner(workspaceId),
-    renderOrganizationFactsBlock(workspaceId),
-    ...factsAbout(workspaceId, content, MAX_REMEMBERED, isPrivate).map(datedFact),
-  ]
-    .filter(Boolean)
-    .join('\n');
-
 async function askCritic(request: VerificationRequest, evidence: Evidence): Promise<VerificationWarning[]> {
-  const { wish, trace } = request;
-  const known = knownOfOwner(request);
-  const others = otherSources(trace).slice(0, MAX_OTHER_SOURCES);
-  const rest = others.map(({ title, content }) => ({
-    title,
-    content: content.slice(CRITIC_SOURCE_CHAR_CAP),
-  }));
-  // What a connection answers is filed as evidence as well, once for each of its links.
-  const told = others.map(({ content }) => bareText(content));
-  const pages = evidence.filter(({ content }) => {
-    const text = bareText(content);
-    if (told.some((other) => other.includes(text))) return false;
-    told.push(text);
-    return true;
-  });
-  const sources = [
-    ...(wish ? [{ title: "The owner's own words", content: wish }] : []),
-    ...(known ? [{ title: 'Known of the owner and the business', content: known }] : []),
-    ...others,
-    ...pages,
-    ...rest.filter(({ content }) => content),
-  ];
+  const { content, workspaceId, isPrivate } = request;
   try {
-    const { unsupported } = await criticCall(
-      request.content,
-      sources,
-      request.workspaceId,
-      request.isPrivate,
-    );
+    const sources = sourcesOfAuthor(request, evidence);
+    const { unsupported } = await criticCall(content, sources, workspaceId, isPrivate);
     return unsupported.map(({ excerpt, reason }) => ({ kind: 'unsupported_claim', excerpt, reason }));
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);

@@ -17,6 +17,7 @@ import { turnHooks } from '../plugins.ts';
 import { withOwnerChanges } from '../ownerChanges.ts';
 import { repairToolFailure } from '../repairToolFailure.ts';
 import { readingOn } from '../../trackers/staging/readingOn.ts';
+import { textsRead } from '../passagesOf.ts';
 import { runHooks } from '../runHooks.ts';
 import type { TurnToolCall, TurnToolResult } from '../turn.ts';
 import { approveTool } from './approveTool.ts';
@@ -241,6 +242,7 @@ function toolContext(turn: OpenTurn, toolCallName: string): ToolExecutionContext
     inputGate: inputGates,
     noteDeclined: turn.noteDeclined,
     isGivenAddress: (url) => isGivenAddress(turn, url),
+    textsRead: () => textsRead(turn),
     onCall: turn.onCall,
     takeUp: (names, connectionTools) => takeUpTools(turn, names, connectionTools),
     authoringSessionId: task.authoringSessionId,

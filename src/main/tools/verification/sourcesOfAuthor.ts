@@ -1,0 +1,96 @@
+import { datedFact, describeOwner, factsAbout, renderOrganizationFactsBlock } from '#main/knowledge/index.ts';
+import { describeToday } from '#shared/describeToday.ts';
+import type { runWorkbench } from '../evidence/runWorkbench.ts';
+import { CRITIC_SOURCE_CHAR_CAP, type CriticSource } from './criticCall.ts';
+import { otherSources } from './urlsOfContent.ts';
+import type { VerificationRequest } from './verify.ts';
+
+/** The critic reads a dozen sources, and some of them must be the pages. */
+const MAX_OTHER_SOURCES = 5;
+const MAX_REMEMBERED = 8;
+/** Before and behind a word that is quoted. */
+const PASSAGE_CHARS = 250;
+
+/**
+ * What the author of a text had before him. Most of it is long and has nothing to do with the text: beside what he
+ * read last, only the passages are quoted that hold a name, a figure or an address of the text.
+ */
+export function sourcesOfAuthor(
+  request: VerificationRequest,
+  evidence: ReturnType<typeof runWorkbench.listEvidenceContent>,
+): CriticSource[] {
+  const { wish = '', textsRead = () => [], trace, content: draft } = request;
+  const others = otherSources(trace).slice(0, MAX_OTHER_SOURCES);
+  const rest = others.map(({ title, content }) => ({
+    title,
+    content: content.slice(CRITIC_SOURCE_CHAR_CAP),
+  }));
+  // What a connection answers is filed as evidence as well, once for each of its links.
+  const told = others.map(({ content }) => bareText(content));
+  const pages = evidence.filter(({ content }) => {
+    const text = bareText(content);
+    if (told.some((other) => other.includes(text))) return false;
+    told.push(text);
+    return true;
+  });
+  const first = [
+    { title: "The owner's own words", content: wish },
+    { title: 'Known of the owner and the business', content: knownOfOwner(request) },
+  ];
+  const last = [...others, ...pages, ...rest];
+  const passages = passagesFor(draft, [...first, ...last], textsRead());
+  return [
+    ...first,
+    { title: 'Passages from what else the author has read', content: passages },
+    ...last,
+  ].filter(({ content }) => content);
+}
+
+/** The same for a text and for the JSON that holds it. */
+const bareText = (text: string): string => text.replaceAll(/\\[bfnrt"\\]|[^\p{L}\p{N}]/gu, '');
+
+/** What every author is told of the owner before he says a word. */
+const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest): string =>
+  [
+    describeOwner(workspaceId),
+    renderOrganizationFactsBlock(workspaceId),
+    ...factsAbout(workspaceId, content, MAX_REMEMBERED, isPrivate).map(datedFact),
+  ]
+    .filter(Boolean)
+    .join('\n');
+
+/** "Mara", "231.50" and "ada@signworks.example" are one word each. */
+const WORD = /[\p{L}\p{N}]+(?:[.,:/@_+'’-]+[\p{L}\p{N}]+)*/gu;
+
+const wordsOf = (text: string): Set<string> => new Set(text.match(WORD));
+
+/** For each name, figure and address of the draft that the sources lack, the newest passage that holds it. */
+function passagesFor(draft: string, sources: readonly CriticSource[], texts: readonly string[]): string {
+  const told = sources.map(({ content }) => content?.slice(0, CRITIC_SOURCE_CHAR_CAP));
+  const shown = wordsOf([describeToday(new Date()), ...told].join('\n'));
+  const wanted = wordsOf(draft);
+  const read = texts.map((text) => ({ text, words: wordsOf(text) }));
+  const all = [wanted, shown, ...read.map(({ words }) => words)];
+  const isTelling = (word: string) =>
+    // A name is written small nowhere.
+    /\p{N}{2}|@/u.test(word) ||
+    (/^\p{Lu}\p{L}/u.test(word) && !all.some((words) => words.has(word.toLowerCase())));
+  const passages: string[] = [];
+  for (const word of wanted) {
+    if (shown.has(word) || !isTelling(word)) continue;
+    const text = read.find(({ words }) => words.has(word))?.text;
+    if (!text) continue;
+    const passage = passageAround(text, word);
+    passages.push(passage);
+    for (const other of wordsOf(passage)) shown.add(other);
+  }
+  return passages.join('\n…\n');
+}
+
+/** Within its paragraph. */
+function passageAround(text: string, word: string): string {
+  const at = [...text.matchAll(WORD)].find(([found]) => found === word)?.index ?? 0;
+  const before = text.slice(Math.max(0, at - PASSAGE_CHARS), at);
+  const rest = text.slice(at, at + word.length + PASSAGE_CHARS);
+  return `${before.split('\n\n').at(-1)}${rest.split('\n\n')[0]}`.toWellFormed();
+}
