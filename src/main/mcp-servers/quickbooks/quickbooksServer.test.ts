@@ -77,7 +77,7 @@ test('all unpaid invoices and their sum fit what a model reads at once, and one 
   const unpaid = { criteria: [{ field: 'Balance', operator: '>', value: 0 }] };
   const answer = (await call('search_invoices', unpaid)) as { QueryResponse: { Invoice: object[] } };
   const owed = intuit.books.Invoice.reduce((sum, { Balance }) => sum + Number(Balance), -90);
-  expect(answer).toMatchObject({ count: 26, sumOfBalance: owed, sumOfBalanceInEUR: 90 });
+  expect(answer).toMatchObject({ count: 26, Currency: 'USD', sumOfBalance: owed, sumOfBalanceInEUR: 90 });
   expect(answer.QueryResponse.Invoice[0]).toEqual({
     Id: '201',
     DocNumber: '1101',

@@ -86,7 +86,11 @@ function searchTool({ entity, finds, fields, inBrief, sums = [], order }: Search
       const dayOf = (row: unknown) => String(memberOf(row, order ?? ''));
       const rows = order ? found.toSorted((a, b) => dayOf(a).localeCompare(dayOf(b))).slice(0, limit) : found;
       return {
-        ...(sums.length > 0 && { count: found.length, ...sumsOf(found, sums) }),
+        ...(sums.length > 0 && {
+          count: found.length,
+          Currency: homeCurrency(found),
+          ...sumsOf(found, sums),
+        }),
         QueryResponse: {
           [entity]: rows.length > 1 ? rows.map((row) => (isRecord(row) ? inBrief(row) : row)) : rows,
         },
@@ -95,11 +99,15 @@ function searchTool({ entity, finds, fields, inBrief, sums = [], order }: Search
   });
 }
 
+const isForeign = (row: unknown): boolean => (memberOf(row, 'ExchangeRate') ?? 1) !== 1;
+const currencyOf = (row: unknown) => textOf(memberOf(memberOf(row, 'CurrencyRef'), 'value'));
+
 /** Undefined for the currency in which the books are kept. */
-const foreignCurrency = (row: unknown): string | undefined =>
-  (memberOf(row, 'ExchangeRate') ?? 1) === 1
-    ? undefined
-    : textOf(memberOf(memberOf(row, 'CurrencyRef'), 'value'));
+const foreignCurrency = (row: unknown) => (isForeign(row) ? currencyOf(row) : undefined);
+
+/** The one in which the books are kept, where a row tells it. */
+const homeCurrency = (rows: readonly unknown[]) =>
+  currencyOf(rows.find((row) => !isForeign(row) && currencyOf(row)));
 
 /** Amounts of different currencies are no sum. */
 function sumsOf(rows: unknown[], fields: string[]): Record<string, number> {

@@ -18,6 +18,7 @@ import {
   knowledgeDocs,
   memoryItems,
   playbooks,
+  quickbooksAccountCache,
   skills,
   timestamp,
   upsertSetting,
@@ -320,6 +321,21 @@ test('every agent is told who the owner is, in words that the owner has chosen',
   expect(named).toContain('addresses: ada@signworks.example, hello@signworks.example\n');
   upsertUserProfile({ workspaceId: 'w', profileText: 'We make signs.' });
   expect(await ask()).toContain('## The owner about themselves\nWe make signs.');
+});
+
+test.each([
+  [[], 'not known'],
+  [[{ Currency: 'GBP' }, {}, { Currency: 'GBP' }], 'GBP\n'],
+  // Which of them he sells in, the accounts do not tell.
+  [[{ Currency: 'GBP' }, { Currency: 'EUR' }], 'not known'],
+])('with accounts in %j the currency is %s', async (accountsJson, expected) => {
+  const of = { workspaceId: 'w', fetchedAt: timestamp() };
+  const others = { ...of, workspaceId: 'other', connectionId: 'b', accountsJson: [{ Currency: 'JPY' }] };
+  getDb()
+    .insert(quickbooksAccountCache)
+    .values([{ ...of, connectionId: 'a', accountsJson }, others])
+    .run();
+  expect((await build()).systemPrompt).toContain(`\nCurrency: ${expected}`);
 });
 
 test('the steps of a playbook show where the work stands', async () => {
