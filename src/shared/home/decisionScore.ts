@@ -88,6 +88,7 @@ export function decisionHomeCandidate(
     score: decisionCardHomeScore(card),
     critical: decisionIsCritical(rank),
     placedFirst: holdsWorkUp(card),
-    stableOrderKey: id,
+    // They come in their order. Ids are random, and would put equals into another order in each workspace.
+    stableOrderKey: '',
   };
 }

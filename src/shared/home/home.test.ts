@@ -172,6 +172,11 @@ describe('one surface of decisions and feed', () => {
     expect(shown(3000)).toEqual(['record']);
   });
 
+  it('leaves agents that wait equally long in the order in which they came, whatever their ids are', () => {
+    const waiting = ['m', 'z', 'a'].map((id) => decision(id));
+    expect(idsOf(composeHomeSurface(waiting, [], { programs }))).toEqual(['m', 'z', 'a']);
+  });
+
   it('puts the parts of a review in its place', () => {
     const review = item('s', {
       recordType: 'program_work_session',
