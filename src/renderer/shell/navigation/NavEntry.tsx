@@ -9,6 +9,7 @@ import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { api } from '../procedures/index.ts';
 import { readScreenAhead } from '../screens.ts';
 import type { NavItem } from './items.ts';
+import { tileStyles } from './tileStyles.ts';
 
 const NAV_DESCRIPTION_DELAY_MS = 600;
 
@@ -20,8 +21,6 @@ interface NavEntryProps {
 }
 
 const rowStyles = (item: NavItem) => cn('min-h-7 gap-2.25 px-2', item.alert !== undefined && 'pr-5');
-const tileStyles =
-  'min-h-11 low:min-h-8 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]';
 
 /** There are dozens, each with its menu, and every click in the window draws the rail again. */
 export const NavEntry = memo(function NavEntry({ item, active, collapsed }: NavEntryProps) {

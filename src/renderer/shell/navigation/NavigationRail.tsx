@@ -10,6 +10,17 @@ const FOOT = new Set(['Studio', 'System']);
 /** What the rooms' lower end fades over, in pixels. */
 const SHADE = 16;
 
+/** Ends a list that is too long below a whole entry: the next one shows in the shade that there are more. */
+function endBelowEntry(list: HTMLElement): void {
+  list.style.minHeight = list.style.maxHeight = '';
+  const { clientHeight, scrollHeight, scrollTop } = list;
+  if (scrollHeight <= clientHeight) return;
+  const top = list.getBoundingClientRect().top - scrollTop;
+  const ends = Array.from(list.querySelectorAll('li'), (entry) => entry.getBoundingClientRect().bottom - top);
+  const end = ends.findLast((bottom) => bottom + SHADE <= clientHeight);
+  if (end) list.style.minHeight = list.style.maxHeight = `${end + SHADE}px`;
+}
+
 interface NavigationRailProps {
   groups: NavGroup[];
   activeId: string | null;
@@ -29,6 +40,7 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
     return FOOT.has(group.heading) ? 'foot' : 'places';
   });
   const scroller = useRef<HTMLDivElement>(null);
+  const rooms = useRef<HTMLDivElement>(null);
   const length = groups.reduce((sum, { items }) => sum + items.length, 0);
   // The entry of the open screen may lie below the fold. The observer also reports its first look.
   useEffect(() => {
@@ -36,6 +48,7 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
     if (!rail) return;
     // By hand: after scrollIntoView the next Tab would start from the entry.
     const observer = new ResizeObserver(() => {
+      if (rooms.current) endBelowEntry(rooms.current);
       const entry = rail.querySelector('[aria-current=page]');
       for (let area = entry?.parentElement; entry && area && rail.contains(area); area = area.parentElement) {
         const { top, bottom } = entry.getBoundingClientRect();
@@ -76,12 +89,14 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
         <div className="mt-2 low:mt-1">{places.map(section)}</div>
         {team.length > 0 && (
           <div
+            ref={rooms}
             className={cn(
-              'pointer-events-none! min-h-24 shrink! overflow-x-hidden overflow-y-auto [scrollbar-width:none] *:pointer-events-auto',
+              'pointer-events-none! shrink! overflow-x-hidden overflow-y-auto [scrollbar-width:none] *:pointer-events-auto',
               // It ends in shades, so that what lies beyond the fold is looked for.
               'before:pointer-events-none before:sticky before:top-0 before:z-1 before:-mb-2 before:block before:h-2 before:bg-linear-to-b before:from-rail',
               'after:pointer-events-none after:sticky after:bottom-0 after:block after:h-4 after:bg-linear-to-t after:from-rail',
-              collapsed ? '-mr-4.5 -ml-1.5 pr-4.5 pl-1.5' : '-mr-5 -ml-2 pr-5 pl-2',
+              // Room for two at least.
+              collapsed ? 'min-h-24 -mr-4.5 -ml-1.5 pr-4.5 pl-1.5' : 'min-h-26 -mr-5 -ml-2 pr-5 pl-2',
             )}
           >
             {team.map(section)}

@@ -25,6 +25,7 @@ import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator, MenuSub } from '#
 import { api } from '../procedures/index.ts';
 import { useSignInStatus } from '../sign-in/useSignIn.ts';
 import { usePerformSwitch, useReopenWorkspace } from '../workspaces/useEnterWorkspace.ts';
+import { tileStyles } from './tileStyles.ts';
 
 interface WorkspaceButtonProps {
   name: string;
@@ -57,9 +58,7 @@ export function WorkspaceButton({ name, collapsed, onToggleRail }: WorkspaceButt
             title={name}
             className={cn(
               'flex w-full items-center rounded-2 -outline-offset-2 hover:bg-rail-hover data-[state=open]:bg-rail-hover',
-              collapsed
-                ? 'min-h-11 low:min-h-8 flex-col justify-center gap-0.5 text-[10px] leading-3 tracking-[-0.01em]'
-                : 'min-h-7 gap-2.25 px-2',
+              collapsed ? tileStyles : 'min-h-7 gap-2.25 px-2',
             )}
           >
             <WorkspaceMark emoji={active?.emoji} color={active?.color} large={collapsed} />

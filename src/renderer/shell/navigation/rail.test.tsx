@@ -67,6 +67,30 @@ test('in a low window the entry of the open screen is scrolled to', async () => 
   await expect.element(screen.getByRole('link', { name: 'Skills' })).toBeInViewport({ ratio: 1 });
 });
 
+test.each([420, 600, 620])(
+  'of more rooms than fit into %i pixels, none fades away in the middle',
+  async (height) => {
+    const rooms = Array.from({ length: 12 }, (_, place) => ({
+      ...programs[0]!,
+      id: `${place}`,
+      name: `Room ${place}`,
+    }));
+    const groups = navigationGroups({ roomsLayout: true, programs: rooms });
+    const { screen } = await renderInWindow(
+      <div style={{ display: 'flex', height }}>
+        <NavigationRail groups={groups} activeId="home" collapsed={false} top={null} />
+      </div>,
+    );
+    const first = screen.getByRole('link', { name: /^Room 0/ }).element();
+    const entryHeight = first.getBoundingClientRect().height;
+    const list = first.closest('section')?.parentElement;
+    await vi.waitFor(() => {
+      const shade = (list?.getBoundingClientRect().bottom ?? 0) - 16;
+      expect((shade - first.getBoundingClientRect().top) % entryHeight).toBeCloseTo(0);
+    });
+  },
+);
+
 test('a flag sticks out of the rail without being cut', async () => {
   const { screen } = await renderInWindow(<Rail />);
   const flagElement = screen.getByTitle('2 waiting on you').element();
