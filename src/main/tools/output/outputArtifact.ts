@@ -101,7 +101,7 @@ async function editableContent(type: string, text: string): Promise<string> {
 
 /** Verifies what a turn wants to store, and counts its attempts under the key. */
 export async function verifyAttempt(
-  { workspaceId, task, trace, textsRead, verifierAttempts }: ToolExecutionContext,
+  { workspaceId, task, trace, textsRead, isGivenAddress, verifierAttempts }: ToolExecutionContext,
   key: string,
   text: Pick<VerificationRequest, 'content' | 'artifactType' | 'format' | 'citations'>,
 ) {
@@ -109,7 +109,7 @@ export async function verifyAttempt(
   verifierAttempts.set(key, attempt);
   const scopeId = resolveScope(task)?.scopeId ?? null;
   const { incognito, private: isPrivate, userMessage: wish } = task;
-  const author = { trace, wish, textsRead, incognito, isPrivate };
+  const author = { trace, wish, textsRead, isGivenAddress, incognito, isPrivate };
   const result = await verify({ ...text, ...author, workspaceId, scopeId, attempt });
   return { attempt, scopeId, result };
 }

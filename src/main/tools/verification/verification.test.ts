@@ -52,6 +52,7 @@ test.each<[string, Partial<VerificationRequest>, string[]]>([
   ['https://quoted.org/x', {}, []],
   [madeUp, { originalContent: madeUp }, []],
   [madeUp, { trace: [result('web_search', { url: madeUp })] }, []],
+  [madeUp, { isGivenAddress: (url) => url === madeUp }, []],
   ['https://crm.org/x', { trace: [result('run_code', 'https://crm.org/x')] }, ['url_from_unverified_tool']],
   [madeUp, {}, ['fabricated_url']],
   [

@@ -36,6 +36,8 @@ export interface VerificationRequest {
   wish?: string | undefined;
   /** All that its author has read, the newest first. */
   textsRead?: (() => string[]) | undefined;
+  /** Whether a web address was given to the author, such as by the owner, or found by him. */
+  isGivenAddress?: ((url: string) => boolean) | undefined;
   /** 1 for the first try. */
   attempt: number;
   /** What the text replaces: its addresses are not new. */
@@ -88,6 +90,7 @@ function checkUrls(request: VerificationRequest, allowed: Set<string>, evidence:
   for (const url of declared) {
     if (allowed.has(url) || known.some((found) => found.has(url))) continue;
     if (otherToolUrls.has(url)) warnings.push({ kind: 'url_from_unverified_tool', url });
+    else if (request.isGivenAddress?.(url)) continue;
     else if (isMadeUpRecord(url, read)) issues.push({ kind: 'fabricated_url', url });
     else warnings.push({ kind: 'fabricated_url', url, downgraded: true });
   }
