@@ -114,7 +114,7 @@ export const IN_PROGRESS_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(
 /** They are over without a result. */
 export const FAILED_RUN_STATUSES: ReadonlySet<RunStatus> = new Set(['failed', 'cancelled'] as const);
 
-/** The input of a run that has held something back because nobody was there to approve it, until it is retried. */
+/** The input of a run that has held something back because nobody was there to approve it. False once it is retried. */
 export const HELD_BACK_INPUT_KEY = '_heldBack';
 
 export const hasHeldBack = ({ inputs }: { inputs?: Readonly<Record<string, unknown>> | null }): boolean =>

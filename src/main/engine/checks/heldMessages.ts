@@ -1,4 +1,4 @@
-import { and, desc, eq, isNull, ne, sql, type SQL } from 'drizzle-orm';
+import { and, desc, eq, inArray, isNull, sql, type SQL } from 'drizzle-orm';
 import type { HeldMessage } from '#main/contracts/heldMessages.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -6,27 +6,26 @@ import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
-import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
+import { HELD_BACK_INPUT_KEY, IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readStep, readStepEvents, storedEvents, writeStep } from '../loop/stepRow.ts';
 import type { ToolArgs } from '../outward/connectionCall.ts';
 import { answeredMessage } from '../outward/sendIdentity.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
-import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
+import { callsHeldBack, heldBackReason } from './heldBack.ts';
 import { hasOwnerAnswered } from './ownAnswers.ts';
 
 const log = createLogger('held-messages');
 
-const { workspaceId: ofWorkspace, playbookId, status, dismissedAt, startTime } = runs;
+const { workspaceId: ofWorkspace, status, dismissedAt, startTime } = runs;
+
+/** 1 while it waits, 0 once the owner has looked at it. */
+export const heldBackMark = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${`$.${HELD_BACK_INPUT_KEY}`} END`;
 
 /** Runs that have held something back, for which the owner has not decided yet. */
 export const waitsForYes = (): SQL | undefined =>
-  and(
-    eq(status, 'completed_with_errors'),
-    isNull(dismissedAt),
-    sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${`$.${HELD_BACK_INPUT_KEY}`} END = 1`,
-  );
+  and(eq(status, 'completed_with_errors'), isNull(dismissedAt), sql`${heldBackMark} = 1`);
 
 const allThatWait = (...conditions: SQL[]): RunRow[] =>
   getDb()
@@ -40,31 +39,28 @@ const allThatWait = (...conditions: SQL[]): RunRow[] =>
 const runsThatWait = (workspaceId: string, ...conditions: SQL[]): RunRow[] =>
   allThatWait(sql`+${ofWorkspace} = ${workspaceId}`, ...conditions);
 
+/** Also of those that ask the owner at this moment, or are still at work. */
+export const runsWithMessages = (workspaceId: string, ...conditions: SQL[]): RunRow[] => [
+  ...runsThatWait(workspaceId, ...conditions),
+  ...getDb()
+    .select()
+    .from(runs)
+    .where(
+      and(
+        inArray(status, [...IN_PROGRESS_RUN_STATUSES]),
+        sql`+${ofWorkspace} = ${workspaceId}`,
+        ...conditions,
+      ),
+    )
+    .all(),
+];
+
 export const listHeldMessages = (workspaceId: string): HeldMessage[] =>
-  runsThatWait(workspaceId).flatMap(({ id, playbookName, taskTitle }) =>
+  runsWithMessages(workspaceId).flatMap(({ id, playbookName, taskTitle }) =>
     callsHeldBack(readStepEvents(id))
       .filter(({ addressees }) => addressees.length > 0)
       .map(({ input, addressees: to }) => ({ job: playbookName || taskTitle || 'A task', to, input })),
   );
-
-/** What a job that comes again must not write once more: it finds the same unanswered mail each time. */
-export function writtenAlready(run: RunRow): string | undefined {
-  if (!run.playbookId || run.mode === 'rehearsal') return undefined;
-  const lines = runsThatWait(run.workspaceId, eq(playbookId, run.playbookId), ne(runs.id, run.id)).flatMap(
-    ({ id, startTime: at }) => callsHeldBack(readStepEvents(id)).flatMap((call) => lineOf(call, at) ?? []),
-  );
-  return lines.length > 0
-    ? `# Written already\nThese messages of earlier runs wait on Home for the owner's approval. Write none of them anew:\n${[...new Set(lines)].join('\n')}`
-    : undefined;
-}
-
-/** Without its words, in which a stranger's may stand. */
-function lineOf({ input, addressees }: HeldCall, at: string): string | undefined {
-  const answers = answeredMessage(input);
-  return addressees.length > 0
-    ? `- ${at.slice(0, 10)}, to ${addressees.join(', ')}${answers ? `, in answer to message ${answers}` : ''}`
-    : undefined;
-}
 
 const LOOK_EVERY_MS = 5 * 60_000;
 

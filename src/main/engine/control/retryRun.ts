@@ -70,7 +70,7 @@ export function resumeFromStep(
     // One agent carries the whole run, so whatever step is meant, all of it starts again. Only what was held back for
     // want of the owner is complete up to there, and goes on with what it has found: however late he comes, he finds
     // what was written for him.
-    const { [HELD_BACK_INPUT_KEY]: _asksAgain, ...inputs } = run.inputs;
+    const inputs = hasHeldBack(run) ? { ...run.inputs, [HELD_BACK_INPUT_KEY]: false } : run.inputs;
     const kept = hasHeldBack(run) ? workBefore(runId) : [];
     try {
       db.transaction(() => {

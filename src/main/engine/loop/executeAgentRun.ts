@@ -15,7 +15,7 @@ import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
 import { callsToRepeat, heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
-import { writtenAlready } from '../checks/heldMessages.ts';
+import { writtenAlready } from '../checks/writtenAlready.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
 import type { EngineContext } from '../EngineContext.ts';

@@ -711,6 +711,31 @@ test('what a run has held back is not written again, nor sent to whom a chat has
   expect(calls()).toHaveLength(3);
 });
 
+test('a job does not write again what its owner is looking at, nor what he has declined', async () => {
+  useTool(mcpDispatchTool);
+  const job = { playbookId: 'replies', playbookName: 'Replies', playbookSnapshot: {} };
+  const run = { ...job, model: 'claude-sonnet-4-6', approvalPolicy: 'unattended' } as const;
+  const answer = { to: 'bob@b.org', inReplyTo: 'm1', note: 'No discount.' };
+  const { engine, stop } = startRealEngine();
+  const runOnce = async (...replies: Parameters<typeof models.reply>[0][]) => {
+    for (const reply of replies) models.reply(reply);
+    const runId = storeQueuedRun(run);
+    engine.startRun(runId);
+    await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+    return { runId, told: JSON.stringify(models.requests.at(-1)) };
+  };
+  const { runId } = await runOnce({ calls: [{ name: 'mcp_c1_send_invoice', input: answer }] }, 'Kept.');
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  const { inputId } = await question(runId);
+  expect((await runOnce('Nothing is new.')).told).toMatch(/wait on Home.*in answer to message m1/);
+
+  models.reply('It was not sent.');
+  engine.provideInput(runId, inputId, '{"_cancelled":true}');
+  await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
+  expect((await runOnce('Nothing is new.')).told).toMatch(/did not want sent.*in answer to message m1/);
+  await stop();
+});
+
 test('an answer that waits for the owner while another chat sends one is asked about once more', async () => {
   const answer = (note: string) => ({ to: 'bob@b.org', inReplyTo: 'm1', note });
   const { promise: decides, resolve: decide } = Promise.withResolvers<void>();
