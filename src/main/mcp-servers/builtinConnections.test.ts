@@ -16,6 +16,11 @@ beforeAll(async () => {
     if (body.includes('refresh_token=away')) return { status: 503 };
     if (body.includes('refresh_token=ended')) return { status: 400, body: { error: 'invalid_grant' } };
     if (path.endsWith('/token')) return { body: { access_token: 'new', refresh_token: 'renewed' } };
+    if (headers.authorization === 'Bearer down')
+      return {
+        status: 503,
+        body: { error: { message: 'Backend Error', errors: [{ message: 'Backend Error' }] } },
+      };
     if (headers.authorization !== 'Bearer new') return { status: 401 };
     return {
       body: path.endsWith('/primary') ? {} : { items: [{ summary: 'Roof' }], value: [{ subject: 'Roof' }] },
@@ -50,6 +55,18 @@ test.each(servers)(
     ]);
     await vi.waitUntil(() => getConnectionCredential('c', '__oauth_refresh_token__') === 'renewed', 5000);
     expect(t.questions).toEqual([]);
+  },
+);
+
+test.each(servers)(
+  '%s is away while its provider speaks of a fault of its own',
+  async (integrationId, tokenField) => {
+    const config = { transport: 'builtin' as const, integrationId };
+    addConnection('c', config);
+    storeConnectionCredential('c', tokenField, 'down');
+    await t.bridge.connect('c', config);
+    await expect(t.bridge.callTool('c', 'calendar_agenda', day)).rejects.toThrow('Backend Error');
+    expect(t.bridge.isServiceAway('c')).toBe(true);
   },
 );
 

@@ -9,6 +9,7 @@ import {
   type Tool,
 } from '@modelcontextprotocol/sdk/types.js';
 import { askProxyOnce } from '#main/lib/net/companyProxy.ts';
+import { isOutage } from './isOutage.ts';
 import type { ServerTool } from './serverTool.ts';
 
 export interface ToolServer<Context> {
@@ -25,6 +26,9 @@ export interface ToolServer<Context> {
 const MAX_REQUEST_BYTES = 64 * 1024 * 1024;
 /** The client gives a server up that sends it a line of more than 10 MB. */
 const MAX_ANSWER_BYTES = 10_000_000;
+
+/** By these words the application knows an outage, whatever the provider calls it. Work then waits for its end. */
+const OUTAGE = '(service unavailable)';
 
 export const textResult = (text: string): CallToolResult => ({ content: [{ type: 'text', text }] });
 export const errorResult = (text: string): CallToolResult => ({ ...textResult(text), isError: true });
@@ -75,7 +79,8 @@ async function callTool<Context>(
     }
     return textResult(text);
   } catch (error) {
-    return errorResult(errorText(error));
+    const text = errorText(error);
+    return errorResult(isOutage(error) ? `${text} ${OUTAGE}` : text);
   }
 }
 
