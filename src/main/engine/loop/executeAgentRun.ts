@@ -14,6 +14,7 @@ import { REJECTED_ERROR } from '../answers/approveStep.ts';
 import { consumeDecisions } from '../answers/runCommands.ts';
 import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
+import { sinceLastRun } from '../briefing/sinceLastRun.ts';
 import { callsToRepeat, heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
 import { writtenAlready } from '../checks/writtenAlready.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
@@ -223,7 +224,10 @@ function brief({ context, run, playbook, hosted, replayed }: Execution, { events
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const isOwnerBack = mayWait(run) && events.some(wasHeldBack);
   const back = isOwnerBack && whenOwnerIsBack(run.startTime, context.clock.now());
-  const briefing = [text, resumed, back, writtenAlready(run), replayed.context].filter(Boolean).join('\n\n');
+  const since = !isOwnerBack && !playbook.planData && !hosted && sinceLastRun(run);
+  const briefing = [text, resumed, back, since, writtenAlready(run), replayed.context]
+    .filter(Boolean)
+    .join('\n\n');
   writeRun(run.id, { briefingText: briefing });
   return { briefing, continuationHistory, callsToBegin: isOwnerBack ? callsToRepeat(events) : [] };
 }

@@ -1,0 +1,52 @@
+import { and, desc, eq, lt, or } from 'drizzle-orm';
+import { getDb, workflowRuns as runs } from '#main/db/index.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { bareToolName } from '#shared/toolNames.ts';
+import { waitsForYes } from '../checks/heldMessages.ts';
+import { readStepEvents } from '../loop/stepRow.ts';
+import type { RunRow } from '../runs.ts';
+
+const SEEN_TOOLS = new Set(['filter_unseen', 'mark_seen']);
+
+/**
+ * What standing work in plain words has to catch up on. Its instructions say "the last 3 days", and after a week in
+ * which the computer was off, or a source did not answer, a customer's mail would be older than that.
+ */
+export function sinceLastRun(run: RunRow): string | undefined {
+  const { playbookId, triggerKind, startTime } = run;
+  if (!playbookId || triggerKind !== 'schedule' || run.mode === 'rehearsal') return undefined;
+  const last = getDb()
+    .select({ id: runs.id, startTime: runs.startTime })
+    .from(runs)
+    .where(
+      and(
+        eq(runs.playbookId, playbookId),
+        lt(runs.startTime, startTime),
+        // One that fell short may not have read everything.
+        or(eq(runs.status, 'completed'), waitsForYes()),
+      ),
+    )
+    .orderBy(desc(runs.startTime))
+    .limit(1)
+    .get();
+  if (!last) return undefined;
+  const at = new Date(last.startTime).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
+  const streams = [...new Set(readStepEvents(last.id).flatMap(seenStreamOf))];
+  const lines = [
+    `The last complete run began on ${at}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
+    streams.length > 0 && `What earlier runs have seen is in the stream ${streams.join(', ')}.`,
+  ];
+  return ['# Since the last run', ...lines].filter(Boolean).join('\n');
+}
+
+/** A model that has read strangers' texts chose it, and the next run reads it as ours. */
+const STREAM_NAME = /^[\w:.-]{1,60}$/;
+
+/** Under another name, all that was dealt with would be new again. */
+function seenStreamOf(event: AgentEvent): string[] {
+  if (event.type !== 'tool_call' || !SEEN_TOOLS.has(bareToolName(event.tool)) || !isRecord(event.input))
+    return [];
+  const stream = textOf(event.input.stream) ?? '';
+  return STREAM_NAME.test(stream) ? [`"${stream}"`] : [];
+}
