@@ -34,6 +34,7 @@ export async function run(): Promise<Figure[]> {
       signal: new AbortController().signal,
       send: () => {},
       takeMessages: () => [],
+      hasMessages: () => false,
     });
     for (let call = 0; call < 200; call++) {
       const output = { results: bids(call * 1000, 80_000) };

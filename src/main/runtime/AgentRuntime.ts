@@ -77,6 +77,7 @@ export class AgentRuntime implements AgentRuntimeContract {
     if (sessionId !== undefined) this.chatSessions.set(sessionId, live);
     const turn = this.runLoop(task, messageId, channel, live.abort, {
       takeMessages: () => live.queue.splice(0).map((message) => message.text),
+      hasMessages: () => live.queue.length > 0,
       unreadIds: () => live.queue.flatMap(({ id }) => id ?? []),
       onEnding: () => this.cleanupChatQueue(sessionId, live),
     });
@@ -110,6 +111,7 @@ export class AgentRuntime implements AgentRuntimeContract {
         abort,
         {
           takeMessages: () => this.steerQueues.get(runId)?.splice(0) ?? [],
+          hasMessages: () => Boolean(this.steerQueues.get(runId)?.length),
           onEnding: () => {},
         },
       );
@@ -132,7 +134,7 @@ export class AgentRuntime implements AgentRuntimeContract {
     id: string,
     channel: string,
     abort: AbortController,
-    live: Pick<RunTurnOptions, 'takeMessages' | 'unreadIds' | 'onEnding'>,
+    live: Pick<RunTurnOptions, 'takeMessages' | 'hasMessages' | 'unreadIds' | 'onEnding'>,
   ): Promise<TurnResult> {
     const { sessionId, agentId, runId, roomScope, usageRunFromContext } = task;
     const scope = {

@@ -108,6 +108,7 @@ async function useTools(turn: OpenTurn, { text, toolCalls, cutOff }: ModelAnswer
   // What the model has written beside a call that ends the turn is its answer.
   if (!endsTurn) turn.flushSegment();
   const toolResults: LlmToolResult[] = [];
+  turn.hasDeclined = false;
   for (const call of toolCalls) {
     // Its arguments are incomplete, and may look as if there were none.
     const isIncomplete = cutOff && call === last;

@@ -14,11 +14,14 @@ export interface TurnStart {
   send: (event: AgentEvent) => void;
   /** Takes what the owner has said to the turn since the last time. */
   takeMessages: () => string[];
+  /** Whether there is something to take. */
+  hasMessages: () => boolean;
 }
 
 /** What only the stages of a turn see of it. */
-export interface OpenTurn extends Turn {
-  takeMessages: () => string[];
+export interface OpenTurn extends Turn, Pick<TurnStart, 'takeMessages' | 'hasMessages'> {
+  /** The owner has declined one of the calls that the model made last. */
+  hasDeclined: boolean;
   /** Answer text that has been streamed since the last segment. */
   segment: string;
   /** Finished answers to messages that others followed in the same turn. */
@@ -36,7 +39,7 @@ export interface OpenTurn extends Turn {
   close(): void;
 }
 
-export function openTurn({ id, task, channel, signal, send, takeMessages }: TurnStart): OpenTurn {
+export function openTurn({ id, task, channel, signal, send, ...said }: TurnStart): OpenTurn {
   const stream = new StreamRedactor(() => task.secretsAccessed);
   let isClosed = false;
 
@@ -50,7 +53,8 @@ export function openTurn({ id, task, channel, signal, send, takeMessages }: Turn
     task,
     channel,
     signal,
-    takeMessages,
+    ...said,
+    hasDeclined: false,
     trace: [],
     model: '',
     systemPrompt: '',
@@ -100,6 +104,7 @@ export function openTurn({ id, task, channel, signal, send, takeMessages }: Turn
     noteDeclined() {
       // Calls are made one after the other.
       for (const call of turn.runningCalls.values()) call.declined = true;
+      turn.hasDeclined = true;
     },
 
     flushSegment() {

@@ -49,3 +49,25 @@ test('what the owner declined comes back with what he said about it', async () =
   expect(send).not.toHaveBeenCalled();
   expect(told(1)).toMatch(/was not approved.*It is \$395 by now\./);
 });
+
+test('he is not asked about calls that were written before he said what is wrong with them', async () => {
+  const asked: string[] = [];
+  useTool({ name: 'send_letter', sideEffects: 'external_send', sideEffectClass: 'write', execute: vi.fn() });
+  const gates: Partial<InputGates> = {
+    openDurableChatGate: () => {},
+    resolveInputGate: async ({ inputId }) => {
+      // Without any words of his, a no is for one letter only.
+      if (asked.push(inputId) === 2) t.runtime.injectChatMessage(SESSION, 'We are closed until the 7th.');
+      return { resolved: true, answer: JSON.stringify({ _cancelled: true }) };
+    },
+  };
+  onTestFinished(provide(inputGates, gates as InputGates));
+  const letterTo = (to: string) => ({ name: 'send_letter', input: { to, body: 'Closed until the 8th' } });
+  models.reply({ calls: ['ann', 'ben', 'cem', 'dia'].map(letterTo) });
+  models.reply({ calls: [letterTo('ann')] });
+  models.reply('Done.');
+  await t.ask('We are closed until the 8th, tell everybody');
+  expect(told(1)).toMatch(/written since.*written since.*We are closed until the 7th\./);
+  // The first two, and the one that knows better.
+  expect(asked).toHaveLength(3);
+});

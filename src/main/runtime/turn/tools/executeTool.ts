@@ -4,6 +4,7 @@ import type { LlmToolCall } from '#main/models/index.ts';
 import { roomSources } from '#main/rooms/directory/index.ts';
 import { toolRegistry, type ToolExecutionContext } from '#main/tools/index.ts';
 import type { ToolOutcome } from '#shared/schemas/agentEvent.ts';
+import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import {
   pendingEgressApprovals,
   receiverOf,
@@ -38,6 +39,9 @@ const PLAN_ALREADY_SEEDED = {
     'Plan already established from the compiled playbook steps. Use update_plan(index, status) to mark progress; ' +
     'do not replace the plan.',
 };
+
+const OVERTAKEN =
+  'Not done, and the owner was not asked: they declined the call before this one and have written since. Read that first.';
 
 const refusal = (error: string, outcome: ToolOutcome = 'denied', heldBack = false): DispatchResult => ({
   output: { error, ...(heldBack && { heldBack }) },
@@ -78,7 +82,7 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
       result = resolved;
     } else {
       call = resolved;
-      result = await runCall(turn, call);
+      result = isOvertaken(turn, call) ? declineUnasked(turn) : await runCall(turn, call);
     }
   } catch (error) {
     signal.throwIfAborted();
@@ -113,6 +117,18 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
     readOn: readingOn(turn, done),
   });
   return withOwnerChanges(turn.trace, id, text);
+}
+
+/**
+ * "No, only until the 7th": of three mails that say the 8th the owner declines the first. The other two were written
+ * before he said it, so he is not asked to send them.
+ */
+const isOvertaken = (turn: OpenTurn, { sideEffects }: TurnToolCall): boolean =>
+  turn.hasDeclined && turn.hasMessages() && !(sideEffects && isReadOnlySideEffect(sideEffects));
+
+function declineUnasked(turn: OpenTurn): DispatchResult {
+  turn.noteDeclined();
+  return refusal(OVERTAKEN, 'rejected');
 }
 
 const toText = (output: unknown): string =>
