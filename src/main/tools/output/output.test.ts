@@ -33,6 +33,7 @@ afterEach(() => takeBack.forEach((undo) => undo()));
 
 interface Answer {
   id: string;
+  playbookId?: string;
   name: string;
   error?: string;
   message?: string;
@@ -136,6 +137,7 @@ test('a hook gets a playbook that says what to do, or neither is kept', async ()
     steps: null,
     defaultAgentId: 'agent',
     trigger: { type: 'schedule', enabled: true, schedule: '0 9 * * 1' },
+    outputDestination: null,
   });
   expect(reloads).toBe(1);
   const event = { name: 'Check', type: 'event', instruction: 'Check it', triggerEvent: 'run.failed' };
@@ -242,19 +244,15 @@ test('a document is kept after a failed repair, without the made-up links', asyn
 });
 
 test('a run whose result goes elsewhere leaves nothing among the documents', async () => {
-  const now = timestamp();
-  const ids = { workspaceId: 'w', createdAt: now, lastModified: now };
-  getDb()
-    .insert(playbooks)
-    .values([
-      { ...ids, id: 'p1', name: 'Mailed' },
-      { ...ids, id: 'p2', name: 'Kept', outputDestination: { kind: 'workspace_folder' } as never },
-    ])
-    .run();
-  for (const playbookId of ['p1', 'p2']) {
+  const job = { name: 'Report', type: 'manual', instruction: 'Write the report' };
+  for (const [id, payload] of [
+    ['run-p1', job],
+    ['run-p2', { ...job, savesDocument: true }],
+  ] as const) {
+    const { playbookId } = await output({ kind: 'hook', payload });
     getDb()
       .insert(workflowRuns)
-      .values({ id: `run-${playbookId}`, playbookId, workspaceId: 'w', agentId: 'agent', startTime: now })
+      .values({ id, playbookId, workspaceId: 'w', agentId: 'agent', startTime: timestamp() })
       .run();
   }
   const call = { kind: 'artifact', name: 'Report', content: 'Done' };

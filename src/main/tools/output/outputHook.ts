@@ -35,6 +35,7 @@ const HookPayload = z.object({
   agentId: optionalText,
   cron: optionalText,
   triggerEvent: optionalText,
+  savesDocument: z.preprocess((value) => value === true || value === 'true', z.boolean()),
 });
 
 const refuse = (error: string) => ({ refusal: { error }, data: undefined });
@@ -66,7 +67,7 @@ export const refuseHook: OutputOperation = (payload, context) => readHook(payloa
 export const outputHookImpl: OutputOperation = (payload, context) => {
   const { data, refusal } = readHook(payload, context);
   if (refusal) return refusal;
-  const { name, type, cron, triggerEvent, runnerId } = data;
+  const { name, type, cron, triggerEvent, runnerId, savesDocument } = data;
   const { task } = context;
   const id = generateId();
   const playbookId = generateId();
@@ -84,6 +85,7 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
         category: 'auto-promoted:output-hook',
         instructions: data.instruction,
         defaultAgentId: runnerId,
+        ...(savesDocument && { outputDestination: { kind: 'workspace_folder' } }),
         // Whoever changes the time later changes the playbook's, which its hook follows: another hook would run it twice.
         trigger: cron ? { type: 'schedule', enabled: active, schedule: cron } : null,
         ...(task.agentToolDenylist?.length && { forbiddenTools: task.agentToolDenylist }),
@@ -117,6 +119,7 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
     name,
     playbookId,
     ...(cron && { starts: scheduleInWords(cron) }),
+    results: savesDocument ? 'On Home and under Documents' : 'On Home, not under Documents',
     ...(note && { note }),
   });
 };
