@@ -182,11 +182,17 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     'where a job with a time of its own is turned off',
     {
       toolName: 'output',
-      args: { kind: 'hook', payload: { name: 'List', type: 'schedule', cron: '0 18 * * 1-5' } },
+      args: {
+        kind: 'hook',
+        payload: { name: 'List', type: 'schedule', cron: '0 18 * * 1-5', savesDocument: true },
+      },
     },
     {
       consequence: expect.stringContaining('under Workflows, in its schedule.'),
-      facts: [{ label: 'Starts', text: 'Weekdays at 6:00 PM' }],
+      facts: [
+        { label: 'Starts', text: 'Weekdays at 6:00 PM' },
+        { label: 'Results', text: 'Also saved under Documents' },
+      ],
     },
   ],
   [

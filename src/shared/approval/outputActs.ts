@@ -23,6 +23,13 @@ const startOf = (payload: (name: string) => string | undefined): string => {
   return HOOK_EVENT_WORDS[event] ?? 'When you start it';
 };
 
+/** Home shows them all. */
+const resultsOf = (args: Record<string, unknown>, at: ArgPath) =>
+  tell(
+    'Results',
+    String(approvalArgAt(args, [...at, 'savesDocument'])) === 'true' ? 'Also saved under Documents' : '',
+  );
+
 /** What the output tool makes, by its kind. A document has a card of its own. */
 export function outputAct({ args, name }: CallToTell): KnownAct | undefined {
   const at = payloadPath(args);
@@ -65,8 +72,8 @@ export function outputAct({ args, name }: CallToTell): KnownAct | undefined {
           does: 'An agent does it whenever you or an agent starts it, and each time costs what its model costs.',
           confirm: 'Keep it',
           words: 'instruction',
-          without: [...base.without, 'type', 'cron', 'triggerEvent', 'agentId'],
-          tells: () => tell('Done by', name(...at, 'agentId')),
+          without: [...base.without, 'type', 'cron', 'triggerEvent', 'agentId', 'savesDocument'],
+          tells: () => [...resultsOf(args, at), ...tell('Done by', name(...at, 'agentId'))],
         };
       return {
         ...base,
@@ -74,9 +81,10 @@ export function outputAct({ args, name }: CallToTell): KnownAct | undefined {
         does: `An agent then does this work by itself, and each time costs what its model costs. Before it writes to somebody else, it asks you. You can turn it off under ${payload('type') === 'schedule' ? 'Workflows, in its schedule' : 'Workflows › Automations'}.`,
         confirm: 'Turn on',
         words: 'instruction',
-        without: [...base.without, 'type', 'cron', 'triggerEvent', 'agentId'],
+        without: [...base.without, 'type', 'cron', 'triggerEvent', 'agentId', 'savesDocument'],
         tells: () => [
           { label: 'Starts', text: startOf(payload) },
+          ...resultsOf(args, at),
           ...tell('Done by', name(...at, 'agentId')),
         ],
       };
