@@ -124,14 +124,14 @@ export class Visitor {
       this.#faults.push(`${href} was left open and says “${stale.join(' / ')}” for “${missing.join(' / ')}”`);
   }
 
-  /** The lines of the page once they stay the same for a while. Seconds never do. */
+  /** The lines of the page once they stay the same for a while. How long ago and how long never do. */
   async #settled(): Promise<string[]> {
     let last = '';
     let since = performance.now();
     const begun = since;
     while (performance.now() - since < 1500 && performance.now() - begun < PATIENCE_MS) {
       await sleep(100);
-      const now = (await this.#text('nav, main')).replace(/\b\d+[sm] ago|just now/g, '…');
+      const now = (await this.#text('nav, main')).replace(/\b\d+[sm] ago|just now|\b\d+h \d+m\b/g, '…');
       if (now !== last) since = performance.now();
       last = now;
     }
