@@ -115,6 +115,9 @@ function isMadeUpFor({ triggeredBy, startTime }: RunRow): boolean {
   return held !== undefined && held.cause !== 'failures' && held.since <= startTime;
 }
 
+const MAX_HEADLINE = 80;
+const NOT_ALL_DONE = 'Not all done.';
+
 /** An agent may call a source that it could not read "nothing new", and a mail that was held back "sent". */
 function unfinished(
   summary: RunSummary,
@@ -122,12 +125,15 @@ function unfinished(
 ): RunSummary {
   // The card of what was held back says why.
   if (summary.silent && reason === undefined) return summary;
-  const headline = summary.silent ? `Not done: ${playbookName}` : `Not finished: ${summary.headline}`;
+  // A finding, such as "Mr Abbott must not ride", keeps its beginning and its end: either may turn it round.
+  const marked = `${summary.headline} (not all done)`;
+  const isMarked = marked.length <= MAX_HEADLINE;
+  const headline = isMarked ? marked : summary.headline;
   const teaser = summary.silent
     ? plainLines(content).join(' ') || 'See the run for what went wrong.'
-    : `${reason ?? ''} ${summary.teaser}`.trim();
+    : [isMarked ? '' : NOT_ALL_DONE, reason, summary.teaser].filter(Boolean).join(' ');
   return {
-    headline: headline.slice(0, 80).toWellFormed(),
+    headline: (summary.silent ? `Not done: ${playbookName}` : headline).slice(0, MAX_HEADLINE).toWellFormed(),
     teaser: teaser.slice(0, 280).toWellFormed(),
     highlights: summary.highlights,
     silent: false,

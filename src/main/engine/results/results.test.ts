@@ -214,14 +214,16 @@ describe('of a run that ended with errors', () => {
     const teaser = 'The mail to Berta was not sent. One invoice.';
     await vi.waitFor(() =>
       expect(cards()).toMatchObject([
-        { headline: 'Not finished: Sent to Berta', teaser, severity: 'warning' },
+        { headline: 'Sent to Berta (not all done)', teaser, severity: 'warning' },
       ]),
     );
   });
 
   it('stays as urgent as its agent found it', async () => {
-    await end('{"headline": "The fork is cracked", "teaser": "Tell him today.", "severity": "critical"}');
-    await vi.waitFor(() => expect(cards()).toMatchObject([{ severity: 'critical' }]));
+    const headline = 'Mr Abbott may ride again from Monday on, but neither jump nor gallop until May';
+    await end(`{"headline": "${headline}", "teaser": "Tell him today.", "severity": "critical"}`);
+    const teaser = expect.stringMatching(/^Not all done\. .*Tell him today\.$/);
+    await vi.waitFor(() => expect(cards()).toMatchObject([{ headline, teaser, severity: 'critical' }]));
   });
 
   it('leaves it to the card of what holds its schedule', async () => {
