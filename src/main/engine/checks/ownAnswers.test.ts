@@ -1,5 +1,9 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import { mcpBridge } from '#main/connections/index.ts';
+import { storeConnectionCredential } from '#main/connections/vault/connectionCredentials.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
+import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -14,14 +18,9 @@ vi.setConfig({ testTimeout: 60_000 });
 const HOUR = 3_600_000;
 const ANNA = 'Anna <anna@berg.example>';
 
-it.each([
-  ['takes away what the owner has answered himself', { to: ANNA, at: 0 }, 'completed'],
-  ['keeps what he had written before it', { to: ANNA, at: -2 * HOUR }, 'completed_with_errors'],
-  ['keeps it when he has asked somebody else', { to: 'bob@berg.example', at: 0 }, 'completed_with_errors'],
-])('%s', async (_, { to, at }, status) => {
-  const mail = gmail.mailbox.receive({ from: ANNA, subject: 'Is it ready?', at: Date.now() - 3 * HOUR });
-  const tool = `mcp_${GMAIL_CONNECTION}_gmail_send`;
-  const input = { to: ANNA, subject: 'Re: Is it ready?', body: 'It is.', inReplyTo: mail.id };
+/** An answer to Anna that a run has held back an hour ago. */
+function holdAnswer(tool: string, inReplyTo: string): string {
+  const input = { to: ANNA, subject: 'Re: Is it ready?', body: 'It is.', inReplyTo };
   const runId = storeQueuedRun({
     status: 'completed_with_errors',
     startTime: timestamp(Date.now() - HOUR),
@@ -33,10 +32,40 @@ it.each([
     { type: 'tool_result', tool, output: { error: 'Held', heldBack: true }, id: '1', outcome: 'rejected' },
   ];
   getDb().insert(runSteps).values({ id: runId, runId, name: 'Write', type: 'action', eventLog }).run();
+  return runId;
+}
+
+it.each([
+  ['takes away what the owner has answered himself', { to: ANNA, at: 0 }, 'completed'],
+  ['keeps what he had written before it', { to: ANNA, at: -2 * HOUR }, 'completed_with_errors'],
+  ['keeps it when he has asked somebody else', { to: 'bob@berg.example', at: 0 }, 'completed_with_errors'],
+])('%s', async (_, { to, at }, status) => {
+  const mail = gmail.mailbox.receive({ from: ANNA, subject: 'Is it ready?', at: Date.now() - 3 * HOUR });
+  const runId = holdAnswer(`mcp_${GMAIL_CONNECTION}_gmail_send`, mail.id);
   await settleOwnAnswers();
   expect(readRun(runId)?.status).toBe('completed_with_errors');
 
   gmail.mailbox.ownerWrites({ inReplyTo: mail, to, text: 'Yes, come by.', at: Date.now() + at });
   await settleOwnAnswers();
   expect(readRun(runId)?.status).toBe(status);
+});
+
+it('sees it in Outlook too, where he has filed the mail away meanwhile', async () => {
+  const sent = { sentDateTime: timestamp(), toRecipients: [{ emailAddress: { address: 'Anna@berg.example' } }] };
+  const graph = await startApi(({ path, headers }) => {
+    if (path.endsWith('/sentitems/messages')) return { body: { value: [sent] } };
+    // Only this kind of id outlives a move to another folder.
+    const isFound = path === '/v1.0/me/messages/m1' && headers.prefer?.includes('IdType="ImmutableId"');
+    return isFound ? { body: { conversationId: 'c1' } } : undefined;
+  });
+  onTestFinished(graph.stop);
+  vi.stubEnv('MS_GRAPH_URL', graph.url);
+  vi.stubEnv('MICROSOFT_365_OAUTH_CLIENT_ID', 'client');
+  const config = { transport: 'builtin' as const, integrationId: 'microsoft-365' };
+  addConnection('outlook', config, { workspaceId: 'default', status: 'connected' });
+  storeConnectionCredential('outlook', 'MS_ACCESS_TOKEN', 'token');
+  await mcpBridge.connect('outlook', config);
+  const runId = holdAnswer('mcp_outlook_outlook_send_message', 'm1');
+  await settleOwnAnswers();
+  expect(readRun(runId)?.status).toBe('completed');
 });

@@ -107,9 +107,14 @@ export function createGraph({
         throw new Error(`${url.origin} is not Microsoft Graph, so it was not asked.`);
       }
       const send = (token: string) => {
-        const all = new Headers({ Authorization: `Bearer ${token}`, Accept: 'application/json' });
+        const all = new Headers({
+          Authorization: `Bearer ${token}`,
+          Accept: 'application/json',
+          // Any other id of a message ends once the owner files it away, and an answer that waits would find nothing.
+          Prefer: 'IdType="ImmutableId"',
+        });
         if (body !== undefined) all.set('Content-Type', 'application/json');
-        for (const [name, value] of Object.entries(headers)) all.set(name, value);
+        for (const [name, value] of Object.entries(headers)) all.append(name, value);
         const until = AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]);
         return fetch(url, { method, body, headers: all, signal: until });
       };

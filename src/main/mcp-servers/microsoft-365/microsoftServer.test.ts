@@ -186,7 +186,7 @@ Date: Tue Jan 06 2026 06:00:00
 Attachments: offer.pdf (application/pdf)
 
 It's 420 EUR, all in.`,
-    { headers: { prefer: 'outlook.body-content-type="text"' } },
+    { headers: { prefer: expect.stringContaining('outlook.body-content-type="text"') } },
   ],
   [
     'outlook_read_attachment',
@@ -265,7 +265,9 @@ test.each([
 
 test('what the owner has written is looked for in the conversation alone', async () => {
   await microsoft.call('mail_written_since', { messageId: 'AQ==', since: '2026-01-05T00:00:00.000Z' });
-  expect(graph.requests.at(-1)).toMatchObject({ query: { $filter: "conversationId eq 'it''s'" } });
+  expect(graph.requests.at(-1)).toMatchObject({
+    query: { $filter: "sentDateTime ge 2026-01-05T00:00:00.000Z and conversationId eq 'it''s'" },
+  });
 });
 
 test('every tool has its case', async () => {

@@ -15,7 +15,8 @@ export const writtenSinceTool = graphTool({
     const message = `/me/messages/${encodeURIComponent(messageId)}?$select=conversationId`;
     const { conversationId } = z.object({ conversationId: z.string() }).parse(await graphFetch(message));
     const query = new URLSearchParams({
-      $filter: `conversationId eq '${conversationId.replaceAll("'", "''")}'`,
+      // In a long conversation the latest would be missing among the first fifty.
+      $filter: `sentDateTime ge ${since} and conversationId eq '${conversationId.replaceAll("'", "''")}'`,
       $select: 'sentDateTime,toRecipients,ccRecipients',
       $top: '50',
     });
