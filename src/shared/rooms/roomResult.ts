@@ -99,6 +99,8 @@ export const roomResultSchema = z.object({
   connectionId: z.string().optional(),
   /** The Gmail message that the draft answers. */
   draftFor: z.string().optional(),
+  /** When the draft was written, whatever the owner has changed in it since. */
+  draftedAt: z.string().optional(),
   /** Of the draft as the room wrote it: another one means that the owner has edited it. */
   roomDraftHash: z.string().optional(),
   /** The text that the owner wants to use as it is, whatever the checks of a draft find in it. */

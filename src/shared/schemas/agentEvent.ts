@@ -85,9 +85,9 @@ interface EventFields {
   tool_requested: { tool: string; input: unknown; id: string };
   /**
    * `input` has every known secret replaced by its marker. `changes`: what the owner has changed in it, in words.
-   * `repeats`: the id of a call that was held back for want of him, and is made again.
+   * `repeats`: the id of a call that was held back for want of him, and is made again. `at`: when, in a run's record.
    */
-  tool_call: { tool: string; input: unknown; id: string; changes?: string[]; repeats?: string };
+  tool_call: { tool: string; input: unknown; id: string; changes?: string[]; repeats?: string; at?: string };
   /** The owner changed a call before approving it. Wherever events are kept, it becomes part of that call. */
   call_changed: { id: string; input: unknown; changes: string[] };
   tool_arg_coerced: { tool: string; coercions: ToolArgCoercion[] };

@@ -1,5 +1,5 @@
 import { eq, sql } from 'drizzle-orm';
-import { getDb, runSteps } from '#main/db/index.ts';
+import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { describeShape } from '#main/models/index.ts';
 import { foldEvent, redactTraceForPersistence } from '#main/runtime/index.ts';
@@ -56,7 +56,7 @@ export class StepJournal {
     if (!isTracedEvent(event)) return;
     const folded = foldEvent(this.#events, event);
     const index = folded === -1 ? this.#events.length : folded;
-    const whole = this.#events[index] ?? event;
+    const whole = this.#events[index] ?? (event.type === 'tool_call' ? { ...event, at: timestamp() } : event);
     const kept = truncateEventPayload(whole, MAX_JOURNAL_PAYLOAD_CHARS);
     if (kept !== whole) this.#uncut.set(kept, whole);
     this.#events[index] = kept;

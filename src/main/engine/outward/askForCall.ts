@@ -20,6 +20,7 @@ import { readRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { answeredMessage } from './sendIdentity.ts';
 import { chatSendStream, runSendStream, wasAnsweredElsewhere } from './sendRecords.ts';
+import { writtenAt } from './writtenAt.ts';
 
 const log = createLogger('connection-dispatch');
 
@@ -60,6 +61,7 @@ export async function askForCall({
   const names = { ...found?.names, ...ofFiles?.names };
   const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
   const isAnswered = watchAnswers(call, options);
+  const written = writtenAt(options);
   if (runId && (await isAnswered())) remark = ANSWERED;
   for (;;) {
     const named = {
@@ -79,6 +81,7 @@ export async function askForCall({
           ...named,
           presentation: buildApprovalPresentation(named),
           ...(remark && { reason: remark }),
+          ...(call.sideEffect === 'external_send' && { writtenAt: written }),
           ...(decision.isForced && { forceConfirm: true }),
           ...(standingAllowed && { standingAllowed }),
           ...(allowable && { allowable }),

@@ -47,6 +47,17 @@ describe('the store', () => {
     expect(heard).toMatchObject([{ itemId: id, sourceRunId: 'run' }]);
   });
 
+  it('knows when the words of a draft were written', () => {
+    const draftedAt = '2026-03-02T09:00:00.000Z';
+    const id = addCard(...AT, { workType: 'draft', draft: 'I come tomorrow.', draftedAt });
+    const change = (fields: Partial<RoomResult>) =>
+      changeRoomRecord(...AT, id, read(id).revision, (card) => ({ ...card, ...fields })).draftedAt;
+    expect(change({ title: 'Signs', reviewed: true })).toBe(draftedAt);
+    expect(change({ draft: 'Hello Anna, I come tomorrow.' })).toBe(draftedAt);
+    const written = { draft: 'I come on Tuesday.', roomDraftHash: 'of the new one' };
+    expect(Date.parse(change(written)!)).toBeGreaterThan(Date.parse(draftedAt));
+  });
+
   it('shows a room only the sound cards of its own session, the urgent first', () => {
     const other = addRoom({ programId: 'rent' });
     const normal = addCard(...AT);

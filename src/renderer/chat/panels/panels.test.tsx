@@ -30,6 +30,17 @@ const FIELDS = [
 ];
 const ITEMS = ['a', 'b', 'c'].map((id) => ({ id, label: `Item ${id}` }));
 
+it.each([
+  [1, true],
+  [0, false],
+])('tells of a message that was written %d days ago: %s', async (days, isTold) => {
+  const writtenAt = new Date(Date.now() - days * 86_400_000).toISOString();
+  const args = { to: 'anna@berg.example', subject: 'Signs', body: 'I come tomorrow.' };
+  const { screen } = await open('tool_approval', { toolName: 'mcp_c1_gmail_send', args, writtenAt });
+  await expect.element(screen.getByText('I come tomorrow.')).toBeVisible();
+  expect(screen.getByText(/^Written on /).elements()).toHaveLength(isTold ? 1 : 0);
+});
+
 describe('answers', () => {
   it.each<[string, string, Props, string, Props | null]>([
     [

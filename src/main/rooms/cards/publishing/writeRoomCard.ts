@@ -174,6 +174,7 @@ function firstCard(
     title,
     finding: scrubRoomBookkeeping(finding, { allowEmpty: true }) || finding,
     draft,
+    draftedAt: draft ? timestamp() : undefined,
     roomDraftHash: roomDraftHashOf(draft),
     missing,
     cautions: [...new Set([...cautions, ...(isUnmatched ? [UNMATCHED_EXCERPT] : [])])],

@@ -1,5 +1,5 @@
 import { and, desc, eq, inArray, sql, type SQL } from 'drizzle-orm';
-import { feedItems, getDb, perConnection, type QueryBuilder } from '#main/db/index.ts';
+import { feedItems, getDb, perConnection, timestamp, type QueryBuilder } from '#main/db/index.ts';
 import { eventBus, ServiceError } from '#main/lib/index.ts';
 import { expenseActionTransitionProblem } from '#shared/expenses/expenseActions.ts';
 import type { ListedCard } from '#shared/rooms/listedCard.ts';
@@ -266,7 +266,11 @@ export function changeRoomRecord(
 ): RoomResult {
   const { result: current } = getRoomRecord(workspaceId, programId, id);
   if (current.revision !== revision) throw new ServiceError('CONFLICT', RESULT_CHANGED);
-  const next = roomResultSchema.parse({ ...change(structuredClone(current)), revision: revision + 1 });
+  const changed = change(structuredClone(current));
+  // An owner who corrects a name in it may leave its "tomorrow" as it stands.
+  const isOwnersEdit = current.draft !== '' && changed.roomDraftHash === current.roomDraftHash;
+  const draftedAt = changed.draft === current.draft || isOwnersEdit ? current.draftedAt : timestamp();
+  const next = roomResultSchema.parse({ ...changed, draftedAt, revision: revision + 1 });
 
   if (current.workType === 'expense_candidate' || next.workType === 'expense_candidate') {
     const problem = expenseActionTransitionProblem(current.expenseCandidate, next.expenseCandidate);

@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react';
+import { WrittenEarlier } from '#renderer/chat/panels/WrittenEarlier.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { purchaseFacts } from './expenseFacts.ts';
@@ -94,6 +95,7 @@ function questionOf(panel: CardPanel, confirmation: Confirmation): Question {
                   ['In reply to', gmail?.subject],
                 ]}
               />
+              <WrittenEarlier at={confirmation.card.draftedAt} />
               <Letter label="The reply" className="max-h-[38vh] border border-line shadow-none">
                 {draft}
               </Letter>

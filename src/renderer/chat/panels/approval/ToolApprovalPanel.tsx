@@ -6,6 +6,7 @@ import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import { buildApprovalPresentation, questionOf, type ApprovalPresentation } from '#shared/approval/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
+import { WrittenEarlier } from '../WrittenEarlier.tsx';
 import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { ApprovalBody } from './ApprovalBody.tsx';
@@ -113,6 +114,7 @@ export function ToolApprovalPanel({
       }
     >
       {reason && <Reason title={textOf(props.workflowApprovalTitle)} reason={reason} />}
+      <WrittenEarlier at={textOf(props.writtenAt)} />
       {!isChanged && <NewPeople people={context.known?.newPeople ?? []} />}
       <RequestOfNumbersContext value={{ args, told: context.known?.numbers ?? {} }}>
         <ApprovalBody {...{ card, request, edit }} />
