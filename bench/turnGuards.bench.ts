@@ -4,7 +4,9 @@ import { setConnection } from '#main/db/connection/current.ts';
 import { maybeAutoStage } from '#main/runtime/trackers/staging/maybeAutoStage.ts';
 import { auditFinalAnswer } from '#main/runtime/turn/finalAnswer.ts';
 import { openTurn } from '#main/runtime/turn/openTurn.ts';
+import { textsRead } from '#main/runtime/turn/passagesOf.ts';
 import { smartTruncateToolResult } from '#main/runtime/turn/tools/smartTruncateToolResult.ts';
+import { sourcesOfAuthor } from '#main/tools/verification/sourcesOfAuthor.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
 import { medianTime, type Figure } from './measuring.ts';
 
@@ -62,7 +64,23 @@ export async function run(): Promise<Figure[]> {
         input: { query: `paving ${searches++}` },
         result: { results: Array.from({ length: 500 }, (_, id) => bid(id)) },
       });
+    const draft = bids(100_000, 80_000).map(({ id, title }) => `${id}: ${title}`);
+    const request = {
+      workspaceId: 'w',
+      scopeId: null,
+      artifactType: 'report',
+      trace: turn.trace,
+      content: draft.join('\n'),
+      attempt: 1,
+    };
+    const findSources = () => sourcesOfAuthor({ ...request, textsRead: () => textsRead(turn) }, []);
     return [
+      {
+        name: 'turn: find what a list of 200 bids comes from',
+        value: await medianTime(findSources),
+        unit: 'ms',
+        limit: 1000,
+      },
       {
         name: 'turn: final audit over 200 results of 80,000 characters',
         value: await medianTime(() => auditFinalAnswer(turn, answer)),

@@ -10,6 +10,8 @@ const MAX_OTHER_SOURCES = 5;
 const MAX_REMEMBERED = 8;
 /** Before and behind a word that is quoted. */
 const PASSAGE_CHARS = 250;
+/** Of what was read last. The search through it holds up the rest of the application. */
+const MAX_SEARCHED_CHARS = 2_000_000;
 
 /**
  * What the author of a text had before him. Most of it is long and has nothing to do with the text: beside what he
@@ -62,35 +64,44 @@ const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest):
 /** "Mara", "231.50" and "ada@signworks.example" are one word each. */
 const WORD = /[\p{L}\p{N}]+(?:[.,:/@_+'’-]+[\p{L}\p{N}]+)*/gu;
 
-const wordsOf = (text: string): Set<string> => new Set(text.match(WORD));
+/** Each word, with its first place. */
+function wordsOf(text: string): Map<string, number> {
+  const places = new Map<string, number>();
+  for (const { 0: word, index } of text.matchAll(WORD)) if (!places.has(word)) places.set(word, index);
+  return places;
+}
 
 /** For each name, figure and address of the draft that the sources lack, the newest passage that holds it. */
 function passagesFor(draft: string, sources: readonly CriticSource[], texts: readonly string[]): string {
   const told = sources.map(({ content }) => content?.slice(0, CRITIC_SOURCE_CHAR_CAP));
-  const shown = wordsOf([describeToday(new Date()), ...told].join('\n'));
+  const shown = new Set(wordsOf([describeToday(new Date()), ...told].join('\n')).keys());
   const wanted = wordsOf(draft);
-  const read = texts.map((text) => ({ text, words: wordsOf(text) }));
+  let left = MAX_SEARCHED_CHARS;
+  const read = texts
+    .filter(({ length }) => (left -= length) >= 0)
+    .map((text) => ({ text, words: wordsOf(text) }));
   const all = [wanted, shown, ...read.map(({ words }) => words)];
   const isTelling = (word: string) =>
     // A name is written small nowhere.
     /\p{N}{2}|@/u.test(word) ||
     (/^\p{Lu}\p{L}/u.test(word) && !all.some((words) => words.has(word.toLowerCase())));
-  const passages: string[] = [];
-  for (const word of wanted) {
+  let passages = '';
+  for (const word of wanted.keys()) {
+    // A long list has thousands of them, and the critic reads no more.
+    if (passages.length > CRITIC_SOURCE_CHAR_CAP) break;
     if (shown.has(word) || !isTelling(word)) continue;
-    const text = read.find(({ words }) => words.has(word))?.text;
-    if (!text) continue;
-    const passage = passageAround(text, word);
-    passages.push(passage);
-    for (const other of wordsOf(passage)) shown.add(other);
+    const source = read.find(({ words }) => words.has(word));
+    if (!source) continue;
+    const passage = passageAround(source.text, source.words.get(word) ?? 0, word.length);
+    passages += `${passages && '\n…\n'}${passage}`;
+    for (const other of wordsOf(passage).keys()) shown.add(other);
   }
-  return passages.join('\n…\n');
+  return passages;
 }
 
 /** Within its paragraph. */
-function passageAround(text: string, word: string): string {
-  const at = [...text.matchAll(WORD)].find(([found]) => found === word)?.index ?? 0;
+function passageAround(text: string, at: number, length: number): string {
   const before = text.slice(Math.max(0, at - PASSAGE_CHARS), at);
-  const rest = text.slice(at, at + word.length + PASSAGE_CHARS);
+  const rest = text.slice(at, at + length + PASSAGE_CHARS);
   return `${before.split('\n\n').at(-1)}${rest.split('\n\n')[0]}`.toWellFormed();
 }
