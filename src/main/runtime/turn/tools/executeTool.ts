@@ -82,7 +82,7 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
       result = resolved;
     } else {
       call = resolved;
-      result = isOvertaken(turn, call) ? declineUnasked(turn) : await runCall(turn, call);
+      result = isOvertaken(turn, call) ? refusal(OVERTAKEN, 'rejected') : await runCall(turn, call);
     }
   } catch (error) {
     signal.throwIfAborted();
@@ -121,15 +121,10 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
 
 /**
  * "No, only until the 7th": of three mails that say the 8th the owner declines the first. The other two were written
- * before he said it, so he is not asked to send them.
+ * before he said it, so he is not asked to send them. Nor has he declined them: those people still wait for a mail.
  */
 const isOvertaken = (turn: OpenTurn, { sideEffects }: TurnToolCall): boolean =>
   turn.hasDeclined && turn.hasMessages() && !(sideEffects && isReadOnlySideEffect(sideEffects));
-
-function declineUnasked(turn: OpenTurn): DispatchResult {
-  turn.noteDeclined();
-  return refusal(OVERTAKEN, 'rejected');
-}
 
 const toText = (output: unknown): string =>
   typeof output === 'string' ? output : (JSON.stringify(output) ?? '');
