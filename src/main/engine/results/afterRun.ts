@@ -15,6 +15,7 @@ import type { RunSummary } from '#shared/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { hasHeldBack, type RunStatus } from '#shared/schemas/runStatus.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
+import { mayHaveActed } from '../recovery/mayHaveActed.ts';
 import { readRun, type RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
@@ -40,13 +41,16 @@ export interface EndedRun {
 export function afterRun({ run, playbook, status, content, roomScoped, hasWorked }: EndedRun): void {
   // A rehearsal leaves no document, card or memory.
   if (run.mode === 'rehearsal') return;
+  const hasFound = hasWorked && !hasFoundNothing(run.id, content);
   const { save } = decideRunOutputDocument({ roomScoped, runInputs: run.inputs, playbook });
   if (save) {
-    autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content);
+    // Of work that has only read, such as for a price, a single line is the whole result.
+    const isResult = hasFound && status === 'completed' && !mayHaveActed(run);
+    autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content, isResult);
     fileRunDocuments(run.id, playbook.outputDestination?.target);
   }
   // A look that found nothing new teaches nothing either.
-  const lesson = hasWorked && !hasFoundNothing(run.id, content) ? content : '';
+  const lesson = hasFound ? content : '';
   // In a turn of its own: many runs may end together.
   setImmediate(() => {
     void retryFireAndForget(() => report(run, playbook, content, status), 'Run summary');

@@ -14,7 +14,7 @@ const log = createLogger('run-output');
 /** Marks the document that holds a run's output. */
 export const RUN_OUTPUT_ARTIFACT_TAG = 'run-output';
 
-/** Shorter texts are notes about the work, not its result. */
+/** Shorter texts are notes about the work, not its result, where nothing else is known of them. */
 const MIN_CHARS = 201;
 
 /** Saves a run's final text as a document, unless its agent has made one. Never fails. */
@@ -23,8 +23,9 @@ export function autoSaveArtifact(
   workspaceId: string,
   baseName: string,
   content: string,
+  isResult = false,
 ): void {
-  if (content.length < MIN_CHARS) return;
+  if (content.length < (isResult ? 1 : MIN_CHARS)) return;
   try {
     const db = getDb();
     const own = db

@@ -12,6 +12,7 @@ import {
 } from '#main/db/index.ts';
 import { summaryOfRun } from '#main/feed/index.ts';
 import { holdWork } from '#main/lib/index.ts';
+import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
@@ -61,6 +62,33 @@ it('saves a text worth keeping once, under a name of its own', () => {
   const saved = getDb().select().from(artifacts).all();
   expect(saved.map(({ createdByRunId }) => createdByRunId)).toEqual(['one', 'two', 'three']);
   expect(new Set(saved.map(({ name }) => name)).size).toBe(3);
+});
+
+it.each([
+  ['a price that it has read', { nothingFound: false }, 'web_search', 1],
+  ['that there was nothing', { nothingFound: true }, 'web_search', 0],
+  ['that it has sent something', { nothingFound: false }, 'mcp_mail_gmail_send', 0],
+])('of a run that says in one line %s, it keeps %j after %s in %d documents', (_, found, tool, count) => {
+  useTool({ name: 'web_search', sideEffects: 'external_read', sideEffectClass: 'read', execute: vi.fn() });
+  const runId = storeQueuedRun({ status: 'completed' });
+  const summary = { headline: 'Vinyl: $268.40', teaser: '', highlights: [], silent: false, kind: 'brief' };
+  getDb()
+    .update(workflowRuns)
+    .set({ runSummary: { ...summary, ...found } })
+    .run();
+  const eventLog = [
+    { type: 'tool_call', tool, input: {}, id: '1' },
+    { type: 'tool_result', tool, output: 'ok', id: '1', outcome: 'ok' },
+  ];
+  getDb().insert(runSteps).values({ id: runId, runId, name: 'Look', type: 'action', eventLog }).run();
+  const ended = {
+    status: 'completed',
+    content: 'Vinyl: $268.40',
+    roomScoped: false,
+    hasWorked: true,
+  } as const;
+  afterRun({ run: readRun(runId)!, playbook: workspace as unknown as PreparedPlaybook, ...ended });
+  expect(getDb().select().from(artifacts).all()).toHaveLength(count);
 });
 
 it("puts a run's documents into the folder that its playbook names, but none that the owner has moved", () => {
