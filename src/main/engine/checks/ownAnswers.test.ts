@@ -51,7 +51,10 @@ it.each([
 });
 
 it('sees it in Outlook too, where he has filed the mail away meanwhile', async () => {
-  const sent = { sentDateTime: timestamp(), toRecipients: [{ emailAddress: { address: 'Anna@berg.example' } }] };
+  const sent = {
+    sentDateTime: timestamp(),
+    toRecipients: [{ emailAddress: { address: 'Anna@berg.example' } }],
+  };
   const graph = await startApi(({ path, headers }) => {
     if (path.endsWith('/sentitems/messages')) return { body: { value: [sent] } };
     // Only this kind of id outlives a move to another folder.

@@ -24,7 +24,8 @@ const NO_ANSWER = 'The user gave no answer.';
 
 /**
  * What a model is told of a question. A call may name more for its panel: the `items` of a choice with their ids and
- * which of them are `preselected`, or `plainText` for a confirmation that must show its text as it stands.
+ * which of them are `preselected`, or `plainText` for a confirmation that must show its text as it stands, and
+ * `writtenAt` for a message in it.
  */
 const QuestionSchema = z.looseObject({
   question: requiredText,
@@ -112,7 +113,7 @@ function panelProps({
   options,
   ...call
 }: Question): { props: Result } | { error: string } {
-  const { fields, richForm, values, preselected, min, max, plainText } = call;
+  const { fields, richForm, values, preselected, min, max, plainText, writtenAt } = call;
   const given = (props: Result) => ({
     props: Object.fromEntries(
       Object.entries(props).filter(([, value]) => value !== undefined && value !== null),
@@ -128,7 +129,7 @@ function panelProps({
       return given({ title: question, items, preselected, min, max });
     }
     case CONFIRMATION:
-      return given({ question, ...(plainText === true && { plainText }) });
+      return given({ question, ...(plainText === true && { plainText, writtenAt }) });
     case 'rich_form': {
       const { success, error } = RichFormSchema.safeParse(richForm);
       if (!success) return { error: `This form can't be shown. ${z.prettifyError(error)}` };

@@ -70,5 +70,11 @@ test('he is not asked about calls that were written before he said what is wrong
   expect(told(1)).toMatch(/written since.*written since.*We are closed until the 7th\./);
   // The first two, and the one that knows better.
   expect(asked).toHaveLength(3);
-  expect(t.of('tool_result').map(({ declined }) => declined)).toEqual([true, true, undefined, undefined, true]);
+  expect(t.of('tool_result').map(({ declined }) => declined)).toEqual([
+    true,
+    true,
+    undefined,
+    undefined,
+    true,
+  ]);
 });

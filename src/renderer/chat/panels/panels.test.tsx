@@ -30,15 +30,19 @@ const FIELDS = [
 ];
 const ITEMS = ['a', 'b', 'c'].map((id) => ({ id, label: `Item ${id}` }));
 
+const MAIL = { to: 'anna@berg.example', subject: 'Signs', body: 'I come tomorrow.' };
+const REPLY =
+  'Send this exact reply?\n\nFrom account: a@b.example\nTo: anna@berg.example\nSubject: Signs\n\nI come tomorrow.\n\nNo attachments. This sends one message to Gmail.';
+
 it.each([
-  [1, true],
-  [0, false],
-])('tells of a message that was written %d days ago: %s', async (days, isTold) => {
+  ['tool_approval', { toolName: 'mcp_c1_gmail_send', args: MAIL }, 1],
+  ['tool_approval', { toolName: 'mcp_c1_gmail_send', args: MAIL }, 0],
+  ['confirmation', { question: REPLY, plainText: true }, 1],
+])('%s of %j tells of a message that was written %d days ago', async (panelType, props, days) => {
   const writtenAt = new Date(Date.now() - days * 86_400_000).toISOString();
-  const args = { to: 'anna@berg.example', subject: 'Signs', body: 'I come tomorrow.' };
-  const { screen } = await open('tool_approval', { toolName: 'mcp_c1_gmail_send', args, writtenAt });
+  const { screen } = await open(panelType, { ...props, writtenAt });
   await expect.element(screen.getByText('I come tomorrow.')).toBeVisible();
-  expect(screen.getByText(/^Written on /).elements()).toHaveLength(isTold ? 1 : 0);
+  expect(screen.getByText(/^Written on /).elements()).toHaveLength(days);
 });
 
 describe('answers', () => {

@@ -7,6 +7,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { addRoom } from '../../definitions/room.fixture.ts';
 import { askRoom, requestReaches, useRoomRuns } from '../../requests/roomRuns.fixture.ts';
 import { listRoomResults } from '../owner/listRoomResults.ts';
+import { getRoomRecord } from '../store/records.ts';
 import { addReviewedReply, bindGmail } from './replyRoom.fixture.ts';
 import { sendRoomReplyTool } from './sendRoomReplyTool.ts';
 
@@ -27,6 +28,9 @@ it('asks the owner once when the room is told to send, and counts that as its wo
   await requestReaches(room, request, 'needs_input');
   const question = readRun(request.runId)?.pendingInput;
   expect(JSON.stringify(question)).toContain('Send this exact reply?');
+  const { draftedAt } = getRoomRecord(room.workspaceId, room.programId, card.id).result;
+  expect(question?.props).toMatchObject({ writtenAt: draftedAt });
+  expect(draftedAt).toBeDefined();
   executionEngine.provideInput(request.runId, String(question?.inputId), JSON.stringify({ confirmed: true }));
 
   await requestReaches(room, request);

@@ -44,8 +44,9 @@ export const sendRoomReplyTool = defineTool({
       card.draft,
       'No attachments. This sends one message to Gmail.',
     ].join('\n\n');
+    const panel = { panelType: 'confirmation', plainText: true, writtenAt: card.draftedAt };
     const answer = await askUserTool.execute(
-      { question, panelType: 'confirmation', plainText: true, inputId: `send-reply-${generateId()}` },
+      { ...panel, question, inputId: `send-reply-${generateId()}` },
       context,
     );
     if (!isRecord(answer) || answer.confirmed !== true || signal?.aborted) return { status: 'not_sent' };

@@ -2,9 +2,11 @@ import { CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
+import { textOf } from '#shared/isRecord.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
+import { WrittenEarlier } from '../WrittenEarlier.tsx';
 import { replyToSend, type ReplyToSend } from './replyToSend.ts';
 import { Addresses } from './ReadValue.tsx';
 
@@ -34,7 +36,7 @@ export function ConfirmationPanel({ props, variant, onSubmit, onCancel, scope }:
   const cancelLabel = given(props.cancelLabel, reply ? 'Not now' : 'Cancel');
 
   let body: ReactNode = null;
-  if (reply) body = <ReplyBody reply={reply} />;
+  if (reply) body = <ReplyBody reply={reply} writtenAt={textOf(props.writtenAt)} />;
   else if (isTitle) body = null;
   else if (text && isLiteral) body = <Letter>{text}</Letter>;
   else if (text) body = <MarkdownContent content={text} className="text-body" />;
@@ -70,7 +72,13 @@ export function ConfirmationPanel({ props, variant, onSubmit, onCancel, scope }:
 }
 
 /** Who gets it, the exact words, and what sending them does. */
-const ReplyBody = ({ reply: { facts, words, note } }: { reply: ReplyToSend }) => (
+const ReplyBody = ({
+  reply: { facts, words, note },
+  writtenAt,
+}: {
+  reply: ReplyToSend;
+  writtenAt: string | undefined;
+}) => (
   <div className="grid gap-x-7 gap-y-4 @3xl:grid-cols-[minmax(0,1fr)_17rem]">
     <div className="min-w-0 space-y-3">
       <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1">
@@ -83,6 +91,7 @@ const ReplyBody = ({ reply: { facts, words, note } }: { reply: ReplyToSend }) =>
           </div>
         ))}
       </dl>
+      <WrittenEarlier at={writtenAt} />
       <Letter label="The exact words">{words}</Letter>
     </div>
     <aside className="space-y-1">
