@@ -8,7 +8,7 @@ export function WrittenEarlier({ at }: { at: string | undefined }) {
   if (day.toDateString() === today) return null;
   const written = day.toLocaleDateString(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
   return (
-    <p className="flex gap-2">
+    <p className="flex gap-2 text-ui">
       <CalendarClock className="mt-px text-needs-ink" />
       <span className="min-w-0">
         <b>Written on {written}.</b> Check what it says of days and times, such as “tomorrow”.
