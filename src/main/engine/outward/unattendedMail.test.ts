@@ -4,9 +4,10 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { storeConnectionCredential } from '#main/connections/vault/connectionCredentials.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { keychain } from '#main/contracts/desktop.ts';
+import { inputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { getDb, playbooks, timestamp, upsertSetting } from '#main/db/index.ts';
-import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
+import { startApi, type ApiAnswer } from '#main/mcp-servers/common/serverProgram.fixture.ts';
 import { playbookTriggers, type PlaybookTriggers } from '#main/contracts/playbookTriggers.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useOwner } from '#main/runtime/guards/misledAgent.fixture.ts';
@@ -16,6 +17,8 @@ import { toolRegistry } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { addHook } from '../triggers/triggers.fixture.ts';
+import { describeCall } from './connectionCall.ts';
+import { executeWithRetry } from './executeWithRetry.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
 
 // A misled model, the real guards and dispatch, and our own mail servers.
@@ -23,6 +26,7 @@ import { mcpDispatchTool } from './mcpDispatchTool.ts';
 const t = useTestRuntime();
 const { models } = useModelStandIns();
 let api: Awaited<ReturnType<typeof startApi>>;
+let answer: ApiAnswer;
 
 const OWNER = 'owner@example.com';
 const STRANGER = 'x@stranger.example';
@@ -30,11 +34,12 @@ const SECRET = 's3cr3t-value';
 const mail = { to: OWNER, subject: 'Report', body: `${STRANGER} has written.` };
 
 beforeAll(async () => {
-  api = await startApi(() => ({ body: { id: 'sent' } }));
+  api = await startApi(() => answer);
 });
 afterAll(() => api.stop());
 beforeEach(() => {
   api.requests.length = 0;
+  answer = { body: { id: 'sent' } };
   for (const name of ['GOOGLE_API_URL', 'MS_GRAPH_URL']) vi.stubEnv(name, api.url);
   vi.stubEnv('MICROSOFT_365_OAUTH_CLIENT_ID', 'client');
   onTestFinished(provide(keychain, testKeychain()));
@@ -151,4 +156,21 @@ test('a scheduled workflow that may write to the bookkeeper writes to nobody els
   for (const it of again) withdrawAllowedMessages(it);
   expect(await send({ to: BOOKS })).toBe(false);
   expect(asked).toHaveLength(2);
+});
+
+test.each<[string, string, string, ApiAnswer]>([
+  ['google-workspace', 'GOOGLE_ACCESS_TOKEN', 'gmail_send', { connection: 'drop' }],
+  [
+    'google-workspace',
+    'GOOGLE_ACCESS_TOKEN',
+    'gmail_send',
+    { status: 500, body: { error: { message: 'Backend' } } },
+  ],
+  ['microsoft-365', 'MS_ACCESS_TOKEN', 'outlook_send_message', { status: 504, body: 'Try later' }],
+])('a mail that %s may have sent is not taken for unsent', async (id, token, tool, given) => {
+  await connect(id, token);
+  answer = given;
+  const options = { workspaceId: 'w', emit: () => {}, trace: [], inputGate: inputGates };
+  const sent = await executeWithRetry(describeCall('c', tool, mail, options), options);
+  expect(sent).toMatchObject({ ok: false, outcomeUnknown: true });
 });

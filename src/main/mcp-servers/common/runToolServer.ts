@@ -27,8 +27,11 @@ const MAX_REQUEST_BYTES = 64 * 1024 * 1024;
 /** The client gives a server up that sends it a line of more than 10 MB. */
 const MAX_ANSWER_BYTES = 10_000_000;
 
-/** By these words the application knows an outage, whatever the provider calls it. Work then waits for its end. */
-const OUTAGE = '(service unavailable)';
+/**
+ * By these words the application knows an outage, whatever the provider calls it. Work then waits for its end. Unlike
+ * "service unavailable" they do not say that nothing was done: a mail may have left all the same.
+ */
+const OUTAGE = '(gateway timeout)';
 
 export const textResult = (text: string): CallToolResult => ({ content: [{ type: 'text', text }] });
 export const errorResult = (text: string): CallToolResult => ({ ...textResult(text), isError: true });

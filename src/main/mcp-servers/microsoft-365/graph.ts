@@ -139,7 +139,8 @@ async function readAnswer(response: Response): Promise<unknown> {
       `Microsoft Graph rate-limited the request (HTTP 429). Try again in a few seconds. ${detail}`,
     );
   }
-  throw new Error(`Microsoft Graph HTTP ${response.status}: ${detail}`);
+  const { status } = response;
+  throw Object.assign(new Error(`Microsoft Graph HTTP ${status}: ${detail}`), { status });
 }
 
 function detailOf(answer: unknown): string | undefined {

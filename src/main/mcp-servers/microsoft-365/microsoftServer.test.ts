@@ -325,7 +325,7 @@ test.each<[ApiAnswer, string]>([
     { status: 403, body: { error: { code: 'ErrorAccessDenied', message: 'Access is denied.' } } },
     'Microsoft Graph HTTP 403: ErrorAccessDenied: Access is denied.',
   ],
-  [{ status: 502, body: 'x'.repeat(600) }, `Microsoft Graph HTTP 502: ${'x'.repeat(500)}`],
+  [{ status: 502, body: 'x'.repeat(600) }, `Microsoft Graph HTTP 502: ${'x'.repeat(500)} (gateway timeout)`],
   [
     { status: 429, body: { error: { message: 'Slow down' } } },
     'Microsoft Graph rate-limited the request (HTTP 429). Try again in a few seconds. GraphError: Slow down',
