@@ -40,12 +40,9 @@ export function sourcesOfAuthor(
     { title: 'Known of the owner and the business', content: knownOfOwner(request) },
   ];
   const last = [...others, ...pages, ...rest];
-  const passages = passagesFor(draft, [...first, ...last], textsRead());
-  return [
-    ...first,
-    { title: 'Passages from what else the author has read', content: passages },
-    ...last,
-  ].filter(({ content }) => content);
+  return [...first, ...passagesFor(draft, [...first, ...last], textsRead()), ...last].filter(
+    ({ content }) => content,
+  );
 }
 
 /** The same for a text and for the JSON that holds it. */
@@ -64,44 +61,93 @@ const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest):
 /** "Mara", "231.50" and "ada@signworks.example" are one word each. */
 const WORD = /[\p{L}\p{N}]+(?:[.,:/@_+'’-]+[\p{L}\p{N}]+)*/gu;
 
-/** Each word, with its first place. */
-function wordsOf(text: string): Map<string, number> {
-  const places = new Map<string, number>();
-  for (const { 0: word, index } of text.matchAll(WORD)) if (!places.has(word)) places.set(word, index);
-  return places;
+/** As it was before it became part of a JSON text, in which "\\nMara" would be another name. */
+const plainText = (text: string): string =>
+  text.replaceAll(/\\+([nrt"])/g, (_, sign) => (sign === '"' ? sign : '\n'));
+
+/** "1,850.00", "1.850,00" and "1850" are one figure. */
+function meaningOf(word: string): string {
+  const figure = Number(word.replaceAll(/[.,'’](?=\d{3}(?!\d))/g, '').replace(',', '.'));
+  return Number.isNaN(figure) ? word : `${figure}`;
 }
 
-/** For each name, figure and address of the draft that the sources lack, the newest passage that holds it. */
-function passagesFor(draft: string, sources: readonly CriticSource[], texts: readonly string[]): string {
-  const told = sources.map(({ content }) => content?.slice(0, CRITIC_SOURCE_CHAR_CAP));
+interface Word {
+  word: string;
+  at: number;
+}
+
+/** By their meaning, each where it stands first. */
+function wordsOf(text: string): Map<string, Word> {
+  const words = new Map<string, Word>();
+  for (const { 0: word, index: at } of text.matchAll(WORD)) {
+    const meaning = meaningOf(word);
+    if (!words.has(meaning)) words.set(meaning, { word, at });
+  }
+  return words;
+}
+
+/** What a chat remembers of earlier results, and what was told of long ones, may end before the figure. */
+const IS_CUT = /\[(?:truncated|Shortened)\b/;
+
+/**
+ * For each name, figure and address of the draft that the sources lack, the newest passage that holds it. The figures
+ * and addresses that none holds are named: for all that a reader of cut sources knows, they could stand in the rest.
+ */
+function passagesFor(
+  draft: string,
+  sources: readonly CriticSource[],
+  texts: readonly string[],
+): CriticSource[] {
+  const [whole, told] = [Infinity, CRITIC_SOURCE_CHAR_CAP].map((length) =>
+    sources.map(({ content }) => plainText(content?.slice(0, length) ?? '')),
+  ) as [string[], string[]];
   const shown = new Set(wordsOf([describeToday(new Date()), ...told].join('\n')).keys());
-  const wanted = wordsOf(draft);
+  const wanted = wordsOf(plainText(draft));
   let left = MAX_SEARCHED_CHARS;
-  const read = texts
-    .filter(({ length }) => (left -= length) >= 0)
-    .map((text) => ({ text, words: wordsOf(text) }));
+  const searched = texts.filter(({ length }) => (left -= length) >= 0);
+  const read = [...searched.map(plainText), ...whole].map((text) => ({ text, words: wordsOf(text) }));
   const all = [wanted, shown, ...read.map(({ words }) => words)];
   const isTelling = (word: string) =>
     // A name is written small nowhere.
-    /\p{N}{2}|@/u.test(word) ||
+    /\p{N}\.?\p{N}|@/u.test(word) ||
     (/^\p{Lu}\p{L}/u.test(word) && !all.some((words) => words.has(word.toLowerCase())));
   let passages = '';
-  for (const word of wanted.keys()) {
-    // A long list has thousands of them, and the critic reads no more.
-    if (passages.length > CRITIC_SOURCE_CHAR_CAP) break;
-    if (shown.has(word) || !isTelling(word)) continue;
-    const source = read.find(({ words }) => words.has(word));
-    if (!source) continue;
-    const passage = passageAround(source.text, source.words.get(word) ?? 0, word.length);
-    passages += `${passages && '\n…\n'}${passage}`;
-    for (const other of wordsOf(passage).keys()) shown.add(other);
+  const unread: string[] = [];
+  for (const [meaning, { word }] of wanted) {
+    if (shown.has(meaning) || !isTelling(meaning)) continue;
+    const source = read.find(({ words }) => words.has(meaning));
+    const found = source?.words.get(meaning);
+    if (!source || !found) {
+      if (/^[\d.]+$|@/.test(meaning)) unread.push(word);
+    } else if (passages.length < CRITIC_SOURCE_CHAR_CAP) {
+      // A long list has thousands of them, and the critic reads no more.
+      const passage = passageAround(source.text, found);
+      passages += `${passages && '\n…\n'}${passage}`;
+      for (const other of wordsOf(passage).keys()) shown.add(other);
+    }
   }
-  return passages;
+  const isWhole =
+    texts.length > 0 && searched.length === texts.length && !texts.some((text) => IS_CUT.test(text));
+  return [
+    { title: 'Passages from what else the author has read', content: passages },
+    {
+      title: 'In the draft, but in nothing that the author has read, nor in what is left out here',
+      content:
+        isWhole && unread.length > 0
+          ? `${unread.join('; ')}\nReport those that cannot have been worked out from the sources.`
+          : '',
+    },
+  ];
 }
 
-/** Within its paragraph. */
-function passageAround(text: string, at: number, length: number): string {
-  const before = text.slice(Math.max(0, at - PASSAGE_CHARS), at);
-  const rest = text.slice(at, at + length + PASSAGE_CHARS);
-  return `${before.split('\n\n').at(-1)}${rest.split('\n\n')[0]}`.toWellFormed();
+/** From its paragraph, as much as stands near the word. */
+function passageAround(text: string, { word, at }: Word): string {
+  const before = text.slice(0, at).split('\n\n').at(-1) ?? '';
+  const [rest = ''] = text.slice(at).split('\n\n');
+  const end = word.length + PASSAGE_CHARS;
+  // Cut between lines, and a long line between words: half an amount would be another one.
+  const start = before
+    .slice(-PASSAGE_CHARS)
+    .replace(before.length > PASSAGE_CHARS ? /^(.*\n|[^\s"]*)/ : '', '');
+  return `${start}${rest.slice(0, end).replace(rest.length > end ? /(\n.*|[^\s"]*)$/ : '', '')}`.toWellFormed();
 }

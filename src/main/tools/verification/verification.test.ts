@@ -175,6 +175,18 @@ test('the critic reads the passages that a name, a figure or an address of the d
   expect(before.length).toBeLessThan(1500);
 });
 
+test('the critic reads whole lines of a list, also of one that a tool has answered as JSON', async () => {
+  const rows = Array.from({ length: 60 }, (_, index) => `Sign ${index + 10}: ${index + 10},450.75 net`);
+  const list = JSON.stringify([{ type: 'text', text: JSON.stringify(`Prices\n${rows.join('\n')}`) }]);
+  models.reply('{"unsupported": []}');
+  await check('Sign 41 costs 41450.75, less 2.5 percent', { attempt: 1, textsRead: () => [list] });
+  const quoted = models.requests[0]?.prompt.match(/^.*net$/gm) ?? [];
+  expect(quoted).toContain('Sign 41: 41,450.75 net');
+  expect(rows).toEqual(expect.arrayContaining(quoted));
+  // What is made up could otherwise stand in a part that the critic does not see.
+  expect(models.requests[0]?.prompt).toMatch(/in nothing that the author has read.*\n2\.5\n/);
+});
+
 const table = (...rows: string[]) => rows.join('\n');
 test.each([
   ['table', table('| a | b |', '|---|---|'), null],
