@@ -1,5 +1,5 @@
 /** A conversation is on Work once: its newest mail from someone else carries it, and the older ones wait. */
-import { and, eq, gt, lt, ne } from 'drizzle-orm';
+import { and, eq, gt, lt, ne, sql } from 'drizzle-orm';
 import { feedItems, getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { cardOwnerWorkNow } from '#main/rooms/cards/index.ts';
 import { closingReason, isLiveGmailState } from '#shared/inbox/index.ts';
@@ -45,8 +45,11 @@ export const ofThread = (mailboxId: string, threadId: string) =>
 const ofOthers = (mailbox: MailboxKey, threadId: string) =>
   and(ofThread(mailbox.id, threadId), fromSomeoneElse(mailbox.account));
 
-export const newerOpenRow = (mailbox: MailboxKey, threadId: string, receivedAt: string): boolean =>
-  Boolean(selectRows(ofOthers(mailbox, threadId), inConversation, gt(messages.receivedAt, receivedAt)).get());
+/** The plus keeps SQLite on the index of threads: by time it would read years of mail for each that arrives. */
+const receivedAt = sql`+${messages.receivedAt}`;
+
+export const newerOpenRow = (mailbox: MailboxKey, threadId: string, since: string): boolean =>
+  Boolean(selectRows(ofOthers(mailbox, threadId), inConversation, gt(receivedAt, since)).get());
 
 export const hasOtherCarrier = (mailbox: MailboxKey, row: InboxRow): boolean =>
   Boolean(selectRows(ofOthers(mailbox, row.threadId), inConversation, ne(messages.id, row.id)).get());
@@ -61,11 +64,7 @@ export function supersedeOlder(
   now = timestamp(),
 ): number {
   if (newer.senderAddress === mailbox.account) return 0;
-  return selectRows(
-    ofOthers(mailbox, newer.threadId),
-    inConversation,
-    lt(messages.receivedAt, newer.receivedAt),
-  )
+  return selectRows(ofOthers(mailbox, newer.threadId), inConversation, lt(receivedAt, newer.receivedAt))
     .all()
     .filter((row) => !cardWorkOf(row) && retireAsOlder(row, now)).length;
 }

@@ -1,5 +1,5 @@
 /** What a check notes on the mailbox for the account of its first run. */
-import { and, count, type SQL } from 'drizzle-orm';
+import { and, count, eq, sql, type SQL } from 'drizzle-orm';
 import { getDb, inboxMessages as messages, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { activeMailbox, updateMailbox } from '../ledger/mailboxes.ts';
@@ -19,8 +19,9 @@ const liveRows = (mailboxId: string, which: SQL | undefined): number =>
 
 export const rowsWaitingToSort = (mailboxId: string): number => liveRows(mailboxId, inState('new'));
 
+/** The plus keeps SQLite on the index of the live rows: nearly all mail of years is done. */
 export const rowsJoined = (mailboxId: string): number =>
-  liveRows(mailboxId, and(inState('done'), hasReason('newer_message')));
+  liveRows(mailboxId, and(eq(sql`+${messages.state}`, 'done'), hasReason('newer_message')));
 
 export function noteInboxFirstRunDone(workspaceId: string): void {
   const mailbox = activeMailbox(workspaceId);
