@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { closeDb, getSqlite, openWorkspaceDatabase, timestamp } from '#main/db/index.ts';
 import { countRunsByStatus, listBriefNotifications, listRuns } from '#main/engine/index.ts';
+import { runsWithMessages } from '#main/engine/checks/heldMessages.ts';
 import { computeJobs } from '#main/home/index.ts';
 import { measureBlocks, type Figure } from './measuring.ts';
 
@@ -34,6 +35,7 @@ export async function run(): Promise<Figure[]> {
       measure('a page of 100, of 1 MB each', 50, () => listRuns({ workspaceId, limit: PAGE })),
       measure('a page of failed ones', 50, () => listRuns({ workspaceId, limit: PAGE, status: 'failed' })),
       measure('the notifications of the brief', 10, () => listBriefNotifications(workspaceId)),
+      measure('those that wait for a yes', 10, () => runsWithMessages(workspaceId)),
       measure('the counts by status', 10, () => countRunsByStatus(workspaceId)),
       ...(await measureBlocks('50,000 runs: the jobs with their trust', () => computeJobs(workspaceId), 50)),
     ];
@@ -62,11 +64,15 @@ function addRuns(): void {
     for (let age = RUNS; age > 0; age--) {
       const at = timestamp(Date.now() - (age * 86_400_000) / RUNS_A_DAY);
       const { snapshot, outputs } = age <= LARGE_RUNS ? large : small;
-      const inputs = JSON.stringify({ notifyOnBrief: age % 100 === 1 });
+      const inputs = JSON.stringify({
+        notifyOnBrief: age % 100 === 1,
+        _heldBack: age % 1000 === 502 || undefined,
+      });
+      const ended = age % 20 === 2 ? 'completed_with_errors' : 'completed';
       insert.run(
         `run-${age}`,
         `playbook-${age % PLAYBOOKS}`,
-        age % 50 ? 'completed' : 'failed',
+        age % 50 ? ended : 'failed',
         at,
         at,
         snapshot,

@@ -170,6 +170,14 @@ export const workflowRuns = sqliteTable(
     index('idx_workflow_runs_room_budget_pause')
       .on(table.workspaceId, table.status)
       .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$.roomBudgetPause' END IS NOT NULL`),
+    // The few runs that have held a message back, with a mark of whether the owner has decided.
+    index('idx_workflow_runs_held_back')
+      .on(
+        sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$._heldBack' END`,
+        table.playbookId,
+        table.startTime,
+      )
+      .where(sql`CASE WHEN json_valid(inputs) THEN inputs ->> '$._heldBack' END IS NOT NULL`),
     // What every start looks for: the runs that a process held.
     index('idx_workflow_runs_leased')
       .on(table.leaseOwner)

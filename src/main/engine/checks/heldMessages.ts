@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, isNull, sql, type SQL } from 'drizzle-orm';
+import { and, desc, inArray, isNull, sql, type SQL } from 'drizzle-orm';
 import type { HeldMessage } from '#main/contracts/heldMessages.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -20,12 +20,15 @@ const log = createLogger('held-messages');
 
 const { workspaceId: ofWorkspace, status, dismissedAt, startTime } = runs;
 
-/** 1 while it waits, 0 once the owner has looked at it. */
-export const heldBackMark = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${`$.${HELD_BACK_INPUT_KEY}`} END`;
+/** 1 while it waits, 0 once the owner has looked at it. Spelt as in its index, which SQLite uses for no parameter. */
+export const heldBackMark = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${sql.raw(`'$.${HELD_BACK_INPUT_KEY}'`)} END`;
 
-/** Runs that have held something back, for which the owner has not decided yet. */
+/**
+ * Runs that have held something back, for which the owner has not decided yet. The plus keeps SQLite on the index of
+ * these few: other runs have ended with errors for years.
+ */
 export const waitsForYes = (): SQL | undefined =>
-  and(eq(status, 'completed_with_errors'), isNull(dismissedAt), sql`${heldBackMark} = 1`);
+  and(sql`+${status} = 'completed_with_errors'`, isNull(dismissedAt), sql`${heldBackMark} = 1`);
 
 const allThatWait = (...conditions: SQL[]): RunRow[] =>
   getDb()
@@ -35,7 +38,6 @@ const allThatWait = (...conditions: SQL[]): RunRow[] =>
     .orderBy(desc(startTime))
     .all();
 
-/** The plus keeps SQLite on the few runs of that status. */
 const runsThatWait = (workspaceId: string, ...conditions: SQL[]): RunRow[] =>
   allThatWait(sql`+${ofWorkspace} = ${workspaceId}`, ...conditions);
 

@@ -1,4 +1,4 @@
-import { and, eq, gte, ne } from 'drizzle-orm';
+import { and, eq, gte, ne, sql } from 'drizzle-orm';
 import { getDb, timestamp, workflowRuns as runs } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
@@ -25,10 +25,9 @@ export function writtenAlready({
     );
     return [...new Set(lines)].join('\n');
   };
-  const waiting = linesOf(
-    runsWithMessages(workspaceId, eq(playbookId, job), ne(runs.id, runId)),
-    callsHeldBack,
-  );
+  // The plus keeps SQLite off all that the job has ever done.
+  const earlier = runsWithMessages(workspaceId, sql`+${playbookId} = ${job}`, ne(runs.id, runId));
+  const waiting = linesOf(earlier, callsHeldBack);
   const declined = linesOf(runsDecided(workspaceId, job), declinedAnswers);
   const text = [
     waiting &&
@@ -49,7 +48,7 @@ const runsDecided = (workspaceId: string, job: string): RunRow[] =>
       and(
         eq(playbookId, job),
         gte(startTime, timestamp(Date.now() - REMEMBERED_FOR_MS)),
-        eq(ofWorkspace, workspaceId),
+        eq(sql`+${ofWorkspace}`, workspaceId),
         eq(heldBackMark, 0),
       ),
     )

@@ -1,0 +1,1 @@
+CREATE INDEX `idx_workflow_runs_held_back` ON `workflow_runs` (CASE WHEN json_valid(inputs) THEN inputs ->> '$._heldBack' END,`playbook_id`,`start_time`) WHERE CASE WHEN json_valid(inputs) THEN inputs ->> '$._heldBack' END IS NOT NULL;
