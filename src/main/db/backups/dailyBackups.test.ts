@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { closeDb } from '../connection/current.ts';
@@ -35,6 +35,29 @@ it('makes one copy a day while the database is in use, and goes back to it when 
     /was missing, so Tavrin has gone back to its safety copy of [^.]+\. What you changed after that is missing/,
   );
   expect(getAppSetting('greeting')).toBe('written today');
+});
+
+it('packs the copies before yesterday, and goes back to one of them when the newer ones are damaged', async () => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  open();
+  const copies: string[] = [];
+  for (const daysAgo of [2, 1, 0]) {
+    setAppSetting('greeting', `written ${daysAgo} days ago. ${'Flour is dearer. '.repeat(5000)}`);
+    const madeAt = new Date(Date.now() - daysAgo * DAY);
+    const copy = await backUpIfDue(madeAt.getTime());
+    utimesSync(copy!, madeAt, madeAt);
+    copies.push(copy!);
+  }
+  const [packed, ...whole] = listBackups(dbPath).toReversed();
+  expect([packed, ...whole]).toEqual([`${copies[0]}.zst`, copies[1], copies[2]]);
+  expect(statSync(packed!).size).toBeLessThan(statSync(copies[1]!).size / 4);
+
+  closeDb();
+  for (const path of [...whole, dbPath]) writeFileSync(path, 'damaged');
+  const day = new Date(Date.now() - 2 * DAY).toLocaleDateString('en-US', { month: 'long', day: 'numeric' });
+  expect(open().notice).toContain(day);
+  expect(getAppSetting('greeting')).toContain('written 2 days ago');
 });
 
 it('keeps the last copy of each of seven days, however many updates there were on one of them', () => {

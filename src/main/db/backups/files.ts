@@ -4,6 +4,7 @@ import { timestamp } from '../timestamp.ts';
 
 const MARKER = '.backup-';
 const EXTENSION = '.db';
+const PACKED = '.zst';
 
 /** The time of one attempt to open the database, as it stands in the names of the files it makes. */
 export const openTimestamp = (now: number): string => timestamp(now).replaceAll(/[:.]/g, '-');
@@ -15,24 +16,32 @@ export const backupPathFor = (dbPath: string, openedAt: string): string =>
 export const backupDayOf = (backupPath: string): string =>
   backupPath.slice(backupPath.lastIndexOf(MARKER) + MARKER.length).slice(0, 'yyyy-mm-dd'.length);
 
-/** The backups of a database, newest first; none when the folder cannot be read. */
+export const packedName = (backupPath: string): string => `${backupPath}${PACKED}`;
+
+export const isPacked = (backupPath: string): boolean => backupPath.endsWith(packedName(EXTENSION));
+
+export const unpackedName = (packedPath: string): string => packedPath.slice(0, -PACKED.length);
+
+/** The backups of a database, newest first, also those that are packed; none when the folder cannot be read. */
 export function listBackups(dbPath: string): string[] {
   const prefix = `${basename(dbPath)}${MARKER}`;
   return filesBeside(dbPath)
-    .filter((name) => name.startsWith(prefix) && name.endsWith(EXTENSION))
+    .filter((name) => name.startsWith(prefix) && (name.endsWith(EXTENSION) || isPacked(name)))
     .sort()
     .reverse()
     .map((name) => join(dirname(dbPath), name));
 }
 
 /** A backup that is still being written. It does not count as one until it is verified and renamed. */
-export const unfinished = (backupPath: string): string => `${backupPath}.partial`;
+export const unfinished = (backupPath: string): string => `${backupPath}${UNFINISHED}`;
+
+const UNFINISHED = '.partial';
 
 /** What a process that was ended while it wrote a backup has left behind. */
 export function listUnfinishedBackups(dbPath: string): string[] {
   const prefix = `${basename(dbPath)}${MARKER}`;
   return filesBeside(dbPath)
-    .filter((name) => name.startsWith(prefix) && name.endsWith(unfinished(EXTENSION)))
+    .filter((name) => name.startsWith(prefix) && name.endsWith(UNFINISHED))
     .map((name) => join(dirname(dbPath), name));
 }
 

@@ -1,8 +1,18 @@
+import { spawnSync } from 'node:child_process';
 import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { createLogger } from '#main/log/index.ts';
 import { noteRestore } from '../settings/lastRestore.ts';
 import { timestamp } from '../timestamp.ts';
-import { companionsOf, listBackups, listQuarantined, quarantinedName, syncFile } from './files.ts';
+import {
+  companionsOf,
+  isPacked,
+  listBackups,
+  listQuarantined,
+  quarantinedName,
+  syncFile,
+  unpackedName,
+} from './files.ts';
 import { verifyBackup } from './verifyBackup.ts';
 
 const log = createLogger('database-backup');
@@ -11,11 +21,24 @@ const QUARANTINED_KEPT = 3;
 
 /** Puts the newest sound backup in place of the database, and returns it; null when none could be. */
 export function restoreLatestBackup(dbPath: string, openedAt: string): string | null {
-  const backup = listBackups(dbPath).find(verifyBackup);
-  if (backup === undefined) return null;
+  const backup = listBackups(dbPath)
+    .values()
+    .map(unpacked)
+    .find((found) => found !== null && verifyBackup(found));
+  if (!backup) return null;
   const copiedAt = timestamp(statSync(backup).mtimeMs);
   const note = (copy: string) => noteRestore(copy, copiedAt);
   return restoreBackup(dbPath, backup, openedAt, note) ? backup : null;
+}
+
+/** The backup itself, or one unpacked from it; null when that fails. */
+function unpacked(backup: string): string | null {
+  if (!isPacked(backup)) return backup;
+  const program = fileURLToPath(new URL('./unpackProgram.ts', import.meta.url));
+  const { status, stderr } = spawnSync(process.execPath, [program, backup], { encoding: 'utf8' });
+  if (status === 0) return unpackedName(backup);
+  log.warn({ backup, stderr }, 'A packed backup could not be unpacked');
+  return null;
 }
 
 /**
