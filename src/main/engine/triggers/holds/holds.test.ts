@@ -9,14 +9,17 @@ import {
   timestamp,
   upsertSetting,
 } from '#main/db/index.ts';
-import { holdOf, releaseWork } from '#main/lib/index.ts';
+import { eventBus, holdOf, releaseWork } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addConnection, addPlaybook, connect, WORKSPACE } from '../../preparation/preparation.fixture.ts';
-import { HookExecutor } from '../hooks/HookExecutor.ts';
+import { HookExecutor, hookExecutor } from '../hooks/HookExecutor.ts';
+import { updateHook } from '../hooks/storedHooks.ts';
 import { readRun } from '../../runs.ts';
-import { addHook, hookOf, recordStartedRuns } from '../triggers.fixture.ts';
+import { startHooks } from '../startHooks.ts';
+import { addHook, hookOf, recordEvents, recordStartedRuns } from '../triggers.fixture.ts';
 import { holdAfterFailure, workOf } from './hookHolds.ts';
+import { keepHeldWork } from './keepHeldWork.ts';
 import { takeUpSwitchedOff } from './takeUpSwitchedOff.ts';
 
 useTestDatabase();
@@ -216,4 +219,30 @@ it.each([
   }
   const told = started.map((id) => readRun(id)?.inputs.triggerEvent);
   expect(told).toEqual(events);
+});
+
+it.each([
+  ['makes up for it, once', {}, undefined, 1],
+  ['lets be what its owner has run himself meanwhile', {}, 'completed', 0],
+  ['makes up for what his own run has failed at', {}, 'failed', 1],
+  ['waits for the day to which he has moved it', { cron: '2026-03-06T09:00', timezone: 'UTC' }, undefined, 0],
+] as const)('a schedule whose account is back %s', async (_, moved, ownRun, made) => {
+  addPlaybook({ requiredTools: [`mcp_${MAIL}_search_mail`] });
+  connect(MAIL, ['search_mail'], { status: 'needs_reauth' });
+  const hook = addHook({ config: { cron: '2026-03-02T09:00', timezone: 'UTC' } });
+  const stops = [startHooks(), keepHeldWork()];
+  onTestFinished(() => stops.forEach((stop) => stop()));
+  await hookExecutor.triggerHook(hook, { type: 'schedule.triggered', hookId: hook.id });
+  expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'connection' });
+
+  vi.setSystemTime('2026-03-03T10:00:00Z');
+  if ('cron' in moved) updateHook({ id: hook.id, config: moved });
+  getDb().update(connections).set({ status: 'connected' }).run();
+  if (ownRun) storeQueuedRun({ playbookId: 'playbook', status: ownRun, startTime: timestamp() });
+  const events = recordEvents();
+  for (let time = 0; time < 2; time++)
+    eventBus.emit({ type: 'connection.connected', connectionId: MAIL, toolCount: 1 });
+  expect(events.filter(({ type }) => type === 'schedule.triggered')).toHaveLength(made);
+  await vi.waitFor(() => expect(started).toHaveLength(made));
+  expect(holdOf(workOf(hook.id))).toBeUndefined();
 });

@@ -16,11 +16,15 @@ import { causeOfFailure } from './causes.ts';
 
 export const workOf = (hookId: string): Work => ({ kind: 'hook', workId: hookId });
 
-/** When a schedule was due last; now for whatever else fires. */
-export function firingTime(hook: HookRow | undefined, now = Date.now()): number {
-  const schedule = hook?.type === 'schedule' ? parseSchedule(hook.config) : null;
-  return (schedule && prevFireAt(schedule, now)) ?? now;
+/** When a schedule was due last. Undefined for one whose first time is still to come. */
+export function lastDue({ type, config }: HookRow, now = Date.now()): number | undefined {
+  const schedule = type === 'schedule' ? parseSchedule(config) : null;
+  return schedule ? prevFireAt(schedule, now) : undefined;
 }
+
+/** When a schedule was due last; now for whatever else fires. */
+export const firingTime = (hook: HookRow | undefined, now = Date.now()): number =>
+  (hook && lastDue(hook, now)) ?? now;
 
 /**
  * Whether a schedule must not even try: it has failed again and again, or no model would answer its run. Everything

@@ -1,15 +1,17 @@
-import { and, desc, eq, notInArray } from 'drizzle-orm';
+import { and, desc, eq, gte, inArray, isNull, notInArray, or } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { mcpBridge } from '#main/connections/index.ts';
-import { connections, getDb, heldWork, hooks, workflowRuns } from '#main/db/index.ts';
+import { connections, getDb, heldWork, hooks, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, knowHoldCause, releaseEndedHolds, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { answersAgain, withinBudget } from '#main/models/index.ts';
+import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { waitsForYes } from '../../checks/heldMessages.ts';
 import { AUTH_PAUSE_REASON } from '../../loop/finishRun.ts';
-import { readHook } from '../hooks/hookRows.ts';
+import { readHook, type HookRow } from '../hooks/hookRows.ts';
 import { hookExecutor } from '../hooks/HookExecutor.ts';
 import { causeToWait } from '../hooks/runHookAction.ts';
-import { firingTime } from './hookHolds.ts';
+import { lastDue } from './hookHolds.ts';
 import { hasRunSince } from './missedSchedules.ts';
 
 const log = createLogger('held-work');
@@ -82,7 +84,25 @@ function goOn({ kind, workId: hookId, since }: DomainEvent<'work.released'>): vo
     .orderBy(desc(workflowRuns.startTime))
     .limit(1)
     .get();
-  if (waiting) executionEngine.resumeRun(waiting.id);
-  else if (firingTime(hook) >= Date.parse(since))
+  if (waiting) return executionEngine.resumeRun(waiting.id);
+  const due = lastDue(hook);
+  if (due !== undefined && due >= Date.parse(since) && !isDoneSince(hook, due))
     eventBus.emit({ type: 'schedule.triggered', hookId, isMadeUp: true });
+}
+
+/** The owner may have run the workflow himself as soon as it could. */
+function isDoneSince({ playbookId }: HookRow, due: number): boolean {
+  const { playbookId: ofPlaybook, startTime, mode, status } = workflowRuns;
+  return (
+    Boolean(playbookId) &&
+    rowCount(
+      workflowRuns,
+      and(
+        eq(ofPlaybook, playbookId ?? ''),
+        gte(startTime, timestamp(due)),
+        or(isNull(mode), eq(mode, 'normal')),
+        or(inArray(status, ['completed', ...ACTIVE_RUN_STATUSES]), waitsForYes()),
+      ),
+    ) > 0
+  );
 }
