@@ -1,4 +1,4 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { getDb, heldWork, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { Hold, HoldCause } from '#shared/heldWork.ts';
@@ -78,6 +78,23 @@ export const holdOf = (work: Work): HeldWork | undefined => readHeld(isWork(work
 /** The longest held first. */
 export const listHeldWork = (workspaceId: string): HeldWork[] =>
   readHeld(eq(heldWork.workspaceId, workspaceId));
+
+/** What will never be well again holds no work: from now on each looks for itself whether something is missing. */
+export function noteCauseRemoved(causeId: string, reason: string): void {
+  const { cause, causeId: ofCause, kind } = heldWork;
+  getDb()
+    .update(heldWork)
+    .set({ cause: 'missing', causeId: '', reason })
+    .where(
+      and(
+        eq(ofCause, causeId),
+        inArray(cause, ['connection', 'service']),
+        // The other kinds have a place where the owner chooses another account, and go on from there.
+        inArray(kind, ['hook', 'room_job']),
+      ),
+    )
+    .run();
+}
 
 /** For work that has gone on, or that the owner has switched off, started again or deleted: nothing is announced. */
 export function releaseWork(work: Work): void {

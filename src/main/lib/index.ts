@@ -15,6 +15,7 @@ export {
   holdOf,
   holdWork,
   knowHoldCause,
+  noteCauseRemoved,
   listHeldWork,
   releaseEndedHolds,
   releaseWork,

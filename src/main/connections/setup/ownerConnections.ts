@@ -100,7 +100,7 @@ export async function removeConnection(connectionId: string): Promise<void> {
     tx.delete(connections).where(eq(connections.id, connectionId)).run();
     deleteConnectionCredentials(connectionId);
     roomBindings.forgetConnectionInRooms(connectionId);
-    rememberRemoved(connectionId, config);
+    rememberRemoved(connectionId, config, name);
   });
   logAuditEvent(connectionId, 'uninstall', name);
   await browserHost.deleteProfile(connectionId);

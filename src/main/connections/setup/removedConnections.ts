@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { connections, getAppSetting, getDb, setAppSetting } from '#main/db/index.ts';
+import { noteCauseRemoved } from '#main/lib/index.ts';
 import { generateId } from '#shared/ids.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import { getIntegrationId } from '../catalog/integrationCatalog.ts';
@@ -16,10 +17,16 @@ const isConnected = (integrationId: string): boolean =>
     .all()
     .some(({ config }) => getIntegrationId(config) === integrationId);
 
-/** Called once the connection is gone. Of several accounts at one service nobody knows which comes back. */
-export function rememberRemoved(connectionId: string, config: ConnectionConfig): void {
+/**
+ * Called once the connection is gone. Of several accounts at one service nobody knows which comes back, so what waits
+ * for this one goes on as soon as it can do without.
+ */
+export function rememberRemoved(connectionId: string, config: ConnectionConfig, name: string): void {
   const integrationId = getIntegrationId(config);
-  if (!integrationId || isConnected(integrationId)) return;
+  if (!integrationId || isConnected(integrationId)) {
+    noteCauseRemoved(connectionId, `${name} was removed.`);
+    return;
+  }
   setAppSetting(REMOVED_KEY, JSON.stringify({ ...readRemoved(), [integrationId]: connectionId }));
 }
 

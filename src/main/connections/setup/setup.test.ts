@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AuditEvent, connections, getDb, getSqlite } from '#main/db/index.ts';
 import { roomBindings } from '#main/contracts/roomBindings.ts';
 import { provide } from '#main/contracts/service.ts';
-import { eventBus } from '#main/lib/index.ts';
+import { eventBus, holdOf, holdWork } from '#main/lib/index.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { withOAuthFlowLock } from '../authorization/oauthFlowLock.ts';
 import { localServer, useTestBridge } from '../bridge/bridge.fixture.ts';
@@ -43,8 +43,13 @@ const newConnection = (config: Parameters<typeof createConnection>[0]['config'])
 test('a service that was removed and is added again is found by the workflows that name it', async () => {
   const { id } = await installFromCatalog('acme');
   const { id: second } = await installFromCatalog('acme');
+  for (const causeId of [id, second])
+    holdWork('w', { kind: 'hook', workId: causeId }, { cause: 'connection', causeId, reason: 'Signed out.' });
   await removeConnection(second);
   await removeConnection(id);
+  // The second one never comes back, so what has waited for it has to see whether it can do without.
+  expect(holdOf({ kind: 'hook', workId: second })).toMatchObject({ cause: 'missing' });
+  expect(holdOf({ kind: 'hook', workId: id })).toMatchObject({ cause: 'connection', causeId: id });
   expect((await installFromCatalog('acme')).id).toBe(id);
   expect((await installFromCatalog('acme')).id).not.toBe(id);
 });
