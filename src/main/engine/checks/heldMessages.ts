@@ -10,10 +10,10 @@ import { HELD_BACK_INPUT_KEY, IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/r
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readStep, readStepEvents, storedEvents, writeStep } from '../loop/stepRow.ts';
 import type { ToolArgs } from '../outward/connectionCall.ts';
-import { answeredMessage } from '../outward/sendIdentity.ts';
+import { addresseesOf, answeredMessage, hasReached } from '../outward/sendIdentity.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
-import { callsHeldBack, heldBackReason } from './heldBack.ts';
+import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
 import { hasOwnerAnswered } from './ownAnswers.ts';
 
 const log = createLogger('held-messages');
@@ -87,7 +87,7 @@ export async function settleOwnAnswers(): Promise<void> {
 
 /**
  * Whoever has been answered, such as from a chat, must not get the answer as well that a run has held back for the
- * same message. Returns the names of the jobs that had one.
+ * same message. What was written about it to somebody else waits on. Returns the names of the jobs that had one.
  */
 export function settleAnswered(
   workspaceId: string,
@@ -95,11 +95,14 @@ export function settleAnswered(
 ): string[] {
   const message = answeredMessage(input);
   if (!message) return [];
+  const people = addresseesOf(input);
+  const isAnswered = (call: HeldCall): boolean =>
+    answeredMessage(call.input) === message && isRecord(call.input) && hasReached(people, call.input);
   return runsThatWait(workspaceId).flatMap((run) => {
     const step = run.id === byRun ? undefined : readStep(run.id);
     if (!step) return [];
     const events = storedEvents(step);
-    const answered = callsHeldBack(events).filter((call) => answeredMessage(call.input) === message);
+    const answered = callsHeldBack(events).filter(isAnswered);
     if (answered.length === 0) return [];
     const sent = answered.flatMap((call): AgentEvent[] => {
       const id = generateId();
@@ -130,7 +133,7 @@ export function settleAnswered(
 function endWait(run: RunRow, before: AgentEvent[], after: AgentEvent[]): void {
   const playbook = readPreparedPlaybook(run);
   const reason = (events: AgentEvent[]) => heldBackReason(run, playbook, events, true) ?? '';
-  const error = (run.error ?? '').replace(reason(before), reason(after)).trim() || null;
+  const error = (run.error ?? '').replace(reason(before), () => reason(after)).trim() || null;
   if (reason(after)) return writeRun(run.id, { error });
   const { [HELD_BACK_INPUT_KEY]: _waits, ...inputs } = run.inputs;
   const verdict = run.verifierVerdict as VerifierVerdict | null;

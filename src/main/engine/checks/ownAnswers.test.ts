@@ -8,6 +8,7 @@ import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { recordSendPending, runSendStream } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 import { settleOwnAnswers } from './heldMessages.ts';
 
@@ -35,17 +36,27 @@ function holdAnswer(tool: string, inReplyTo: string): string {
   return runId;
 }
 
-it.each([
+it.each<[string, { to: string; at: number; byTavrin?: true }, string]>([
   ['takes away what the owner has answered himself', { to: ANNA, at: 0 }, 'completed'],
   ['keeps what he had written before it', { to: ANNA, at: -2 * HOUR }, 'completed_with_errors'],
   ['keeps it when he has asked somebody else', { to: 'bob@berg.example', at: 0 }, 'completed_with_errors'],
-])('%s', async (_, { to, at }, status) => {
+  [
+    'keeps it when Tavrin has answered her next mail',
+    { to: ANNA, at: 0, byTavrin: true },
+    'completed_with_errors',
+  ],
+])('%s', async (_, { to, at, byTavrin }, status) => {
   const mail = gmail.mailbox.receive({ from: ANNA, subject: 'Is it ready?', at: Date.now() - 3 * HOUR });
-  const runId = holdAnswer(`mcp_${GMAIL_CONNECTION}_gmail_send`, mail.id);
+  const tool = `mcp_${GMAIL_CONNECTION}_gmail_send`;
+  const runId = holdAnswer(tool, mail.id);
   await settleOwnAnswers();
   expect(readRun(runId)?.status).toBe('completed_with_errors');
 
   gmail.mailbox.ownerWrites({ inReplyTo: mail, to, text: 'Yes, come by.', at: Date.now() + at });
+  if (byTavrin) {
+    const meta = { tool, addressee: 'anna@berg.example', answers: 'another-mail' };
+    recordSendPending('w', { stream: runSendStream('other'), keyHash: 'k' }, meta);
+  }
   await settleOwnAnswers();
   expect(readRun(runId)?.status).toBe(status);
 });

@@ -18,8 +18,8 @@ import { hasOwnerAnswered } from '../checks/ownAnswers.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
 import { readRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
-import { answeredMessage } from './sendIdentity.ts';
-import { chatSendStream, runSendStream, wasAnsweredElsewhere } from './sendRecords.ts';
+import { answeredMessage, hasReached } from './sendIdentity.ts';
+import { answeredElsewhere, chatSendStream, runSendStream } from './sendRecords.ts';
 import { writtenAt } from './writtenAt.ts';
 
 const log = createLogger('connection-dispatch');
@@ -129,8 +129,9 @@ function watchAnswers(
   let isTold = false;
   return async (): Promise<boolean> => {
     if (isTold || !message) return false;
+    const people = answeredElsewhere(workspaceId, { stream, message, since });
     isTold =
-      wasAnsweredElsewhere(workspaceId, { stream, message, since }) ||
+      (people.length > 0 && hasReached(people, input)) ||
       (await hasOwnerAnswered(qualifiedName, input, since));
     return isTold;
   };

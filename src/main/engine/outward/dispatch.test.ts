@@ -695,9 +695,10 @@ test('what a run has held back is not written again, nor sent to whom a chat has
     /to bob@b\.org, in answer to message m1\b.*message m2\b/,
   );
 
-  answers = [approve, approve, approve];
-  // To the same person about something else.
+  answers = [approve, approve, approve, approve];
+  // To the same person about something else, and to somebody else about the same.
   await call('send_invoice', answer('bob@b.org', 'm3').input);
+  await call('send_invoice', answer('supplier@s.org', 'm1').input);
   expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more call)');
   const told = await call('send_invoice', answer('bob@b.org', 'm1').input);
   expect(JSON.stringify(told)).toContain('“Replies” had written no longer waits');
@@ -708,7 +709,7 @@ test('what a run has held back is not written again, nor sent to whom a chat has
   await call('send_invoice', answer('eve@a.org', 'm2').input);
   expect(readRun(runId)).toMatchObject({ status: 'completed', error: null });
   expect(hasHeldBack(readRun(runId)!)).toBe(false);
-  expect(calls()).toHaveLength(3);
+  expect(calls()).toHaveLength(4);
 });
 
 test('a job does not write again what its owner is looking at, nor what he has declined', async () => {

@@ -50,15 +50,30 @@ export const emailAddressesIn = (text: string): string[] => text.toLowerCase().m
 const inPlainForm = (people: string): string =>
   emailAddressesIn(people).sort().join(',') || people.toLowerCase();
 
+/** A checked reply names nobody itself: it goes to whom the owner has reviewed. */
+const reviewedRecipient = ({ expected }: Args): string | null =>
+  isRecord(expected) ? firstString(expected, ['recipient']) : null;
+
 /** The people or the conversation that a call goes to, however it is worded. */
 export const addresseeOf = (input: Args): string | null =>
-  inPlainForm(firstString(input, RECIPIENT_FIELDS) ?? '') || conversationOf(input).toLowerCase() || null;
+  inPlainForm(firstString(input, RECIPIENT_FIELDS) ?? reviewedRecipient(input) ?? '') ||
+  conversationOf(input).toLowerCase() ||
+  null;
 
 /** Everybody who gets a message, also its copies; of one that names nobody its conversation. */
 export function addresseesOf(input: Args): string[] {
   const people = RECIPIENT_FIELDS.flatMap((field) => firstString(input, [field]) ?? []).join(',');
-  return (inPlainForm(people) || conversationOf(input).toLowerCase()).split(',').filter(Boolean);
+  return (inPlainForm(people || (reviewedRecipient(input) ?? '')) || conversationOf(input).toLowerCase())
+    .split(',')
+    .filter(Boolean);
 }
+
+/**
+ * Whether a message that went to these people has reached everybody to whom another one is addressed. Those who only get
+ * a copy of that don't count.
+ */
+export const hasReached = (people: readonly string[], input: Args): boolean =>
+  (addresseeOf(input)?.split(',') ?? []).every((address) => people.includes(address));
 
 /** The message that a call answers, whichever tool it uses. */
 export function answeredMessage(input: unknown): string | null {

@@ -1,4 +1,4 @@
-import { and, eq, gte, lt, ne, sql, type SQL } from 'drizzle-orm';
+import { and, desc, eq, gte, lt, ne, sql, type SQL } from 'drizzle-orm';
 import { getDb, seenItems, timestamp } from '#main/db/index.ts';
 import { CHAT_SEND_STREAM_PREFIX, SEND_STREAM_PREFIX } from '#main/tools/index.ts';
 import { generateId } from '#shared/ids.ts';
@@ -47,7 +47,7 @@ export const runSendStream = (runId: string): string => SEND_STREAM_PREFIX + run
 /** What was sent from a chat, outside all runs. */
 export const chatSendStream = (chatId: string): string => CHAT_SEND_STREAM_PREFIX + chatId;
 
-const { workspaceId: ofWorkspace, stream: ofStream, keyHash: ofKey, payload } = seenItems;
+const { workspaceId: ofWorkspace, stream: ofStream, keyHash: ofKey, lastSeenAt, payload } = seenItems;
 
 const text = (member: string) => sql<string>`coalesce(${payload} ->> ${member}, '')`;
 const sendFields = {
@@ -163,13 +163,13 @@ export const listPendingElsewhere = (
     )
     .all();
 
-/** Whether other work has answered the same message since then. */
-export const wasAnsweredElsewhere = (
+/** To whom other work has answered the same message since then. */
+export const answeredElsewhere = (
   workspaceId: string,
   { stream, message, since }: { stream: string; message: string; since: string },
-): boolean =>
+): string[] =>
   getDb()
-    .select({ keyHash: ofKey })
+    .select({ addressee: sendFields.addressee })
     .from(seenItems)
     .where(
       and(
@@ -180,7 +180,18 @@ export const wasAnsweredElsewhere = (
         gte(sendFields.at, since),
       ),
     )
-    .get() !== undefined;
+    .all()
+    .flatMap(({ addressee }) => addressee.split(','));
+
+/** When work has last written to one of these people since then, from whatever workspace and whatever came of it. */
+export const lastWrittenTo = (people: readonly string[], since: string): string | undefined =>
+  getDb()
+    .select({ at: lastSeenAt, addressee: sendFields.addressee })
+    .from(seenItems)
+    .where(and(gte(lastSeenAt, since), sql`${payload} ->> 'kind' = ${SEND_KIND}`))
+    .orderBy(desc(lastSeenAt))
+    .all()
+    .find(({ addressee }) => addressee.split(',').some((address) => people.includes(address)))?.at;
 
 /** In the order in which they were made. */
 export const listCommittedSends = (workspaceId: string, runId: string): CommittedSend[] =>
