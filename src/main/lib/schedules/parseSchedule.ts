@@ -30,6 +30,8 @@ class MonthEndCron extends Cron {
   }
 }
 
+const isDated = (pattern: string): boolean => /^\d{4}-/.test(pattern);
+
 const MONTH_END = /^\S+ \S+ (29|30|31) \* \*$/;
 
 /**
@@ -39,7 +41,7 @@ const MONTH_END = /^\S+ \S+ (29|30|31) \* \*$/;
 export function parseSchedule({ cron, timezone }: Record<string, unknown>): Cron | null {
   const pattern = textOf(cron);
   // The zone of a single time stands beside it, as for all others.
-  if (!pattern || (/^\d{4}-/.test(pattern) && !onceAt(pattern))) return null;
+  if (!pattern || (isDated(pattern) && !onceAt(pattern))) return null;
   try {
     const options = { timezone: textOf(timezone) };
     const [, day] = MONTH_END.exec(pattern) ?? [];
@@ -56,6 +58,9 @@ export function parseSchedule({ cron, timezone }: Record<string, unknown>): Cron
 export function scheduleFault(schedule: { cron?: unknown; timezone?: unknown }): string | null {
   const cron = textOf(schedule.cron) ?? '';
   const times = parseSchedule(schedule);
+  // Told of Mondays, whoever wanted it once would have it come again and again.
+  if (!times && isDated(cron))
+    return `"${cron}" is no day and time. Write it such as "2031-03-14T15:00", in the owner's own time.`;
   if (!times) return `"${cron}" is no schedule. Write one such as "0 9 * * 1" for Mondays at 9:00 AM.`;
   return times.nextRun() ? null : `"${cron}" does not come any more. Choose another time.`;
 }

@@ -157,7 +157,7 @@ test('work that is due once is done once, and never for a time that has passed',
   expect(parseSchedule(hook!.config)?.nextRuns(2)).toHaveLength(1);
   expect(await make('0 15 14 3 *')).toMatchObject({ starts: 'Every year on March 14 at 3:00 PM' });
   expect((await make('2020-03-14T15:00')).error).toContain('does not come any more');
-  expect((await make('2999-03-14T15:00Z')).error).toContain('is no schedule');
+  expect((await make('2999-03-14T15:00Z')).error).toContain('is no day and time. Write it such as');
 });
 
 test('what nobody sees being set up starts nothing by itself, and stands in no prompt by itself', async () => {
