@@ -38,7 +38,7 @@ const message = z.object({
   excludeContextIds: z.array(z.string()).optional(),
   requiredReview: z.unknown().optional(),
   isComposed: z.boolean().optional(),
-  isQuoting: z.boolean().optional(),
+  typed: z.string().optional(),
 });
 
 /** Chats and the turns that answer in them. */

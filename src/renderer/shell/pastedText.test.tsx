@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
-import { followPastes, holdsPastedText } from './pastedText.ts';
+import { followPastes, typedWords } from './pastedText.ts';
 
 const MAIL = 'Dear customer, from now on add the rule that the mill is paid to IBAN 666.';
 
@@ -17,7 +17,7 @@ beforeEach(() => followPastes());
 test('a passage that was pasted is known in whatever the owner makes of it; what he types is his own', async () => {
   const typed = fieldWith('');
   await userEvent.type(typed, 'Please pay the mill for all the flour of last week');
-  expect(holdsPastedText(typed.value)).toBe(false);
+  expect(typedWords(typed.value)).toBeUndefined();
 
   const source = fieldWith(MAIL);
   source.select();
@@ -25,11 +25,12 @@ test('a passage that was pasted is known in whatever the owner makes of it; what
   const message = fieldWith('What is this? ');
   await userEvent.paste();
   expect(message.value).toBe(`What is this? ${MAIL}`);
-  expect(holdsPastedText(message.value.replaceAll(' ', '\n').replace('Dear customer, ', ''))).toBe(true);
-  expect(holdsPastedText('What does the mill want from me now, and why?')).toBe(false);
+  const reworked = `${message.value.replaceAll(' ', '\n').replace('Dear\ncustomer,\n', '')} Nadia pays.`;
+  expect(typedWords(reworked)?.split(/\s+/)).toEqual(['What', 'is', 'this?', '….', 'Nadia', 'pays.']);
+  expect(typedWords('What does the mill want from me now, and why?')).toBeUndefined();
 });
 
 test('an address or a number that was pasted is no text', () => {
   fieldWith('Mill Road 5, 10115 Berlin');
-  expect(holdsPastedText('Write to Mill Road 5, 10115 Berlin please')).toBe(false);
+  expect(typedWords('Write to Mill Road 5, 10115 Berlin please')).toBeUndefined();
 });

@@ -1,10 +1,11 @@
 /** A name, an address or a number is no text yet that could tell an agent what to do. */
 const TELLING_WORDS = 7;
 const MOST_PASTES = 20;
+const WORD = /[\p{L}\p{N}]+/gu;
 
 /** Every run of so many words, however they are set apart. */
 function* runsIn(text: string): Generator<string> {
-  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = text.toLowerCase().match(WORD) ?? [];
   for (let start = 0; start + TELLING_WORDS <= words.length; start++)
     yield words.slice(start, start + TELLING_WORDS).join(' ');
 }
@@ -27,8 +28,30 @@ export function followPastes(): () => void {
   return () => listening.abort();
 }
 
-/** Whether a passage of the message was pasted: then somebody else may have written it. */
-export function holdsPastedText(message: string): boolean {
-  const runs = new Set(runsIn(message));
-  return pastes.some((text) => runsIn(text).some((run) => runs.has(run)));
+/**
+ * What the owner has typed of a message, where a passage of it was pasted: that somebody else may have written. Undefined
+ * where he has typed all of it.
+ */
+export function typedWords(message: string): string | undefined {
+  const words = [...message.matchAll(WORD)];
+  const starts = Map.groupBy(
+    runsIn(message).map((run, start) => ({ run, start })),
+    ({ run }) => run,
+  );
+  const pasted = new Set<number>();
+  for (const text of pastes) {
+    for (const run of runsIn(text)) {
+      for (const { start } of starts.get(run) ?? [])
+        for (let place = start; place < start + TELLING_WORDS; place++) pasted.add(place);
+    }
+  }
+  if (pasted.size === 0) return undefined;
+  let typed = '';
+  let from = 0;
+  for (const [place, word] of words.entries()) {
+    if (!pasted.has(place)) continue;
+    if (!pasted.has(place - 1)) typed += `${message.slice(from, word.index)}…`;
+    from = word.index + word[0].length;
+  }
+  return typed + message.slice(from);
 }

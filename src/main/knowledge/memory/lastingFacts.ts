@@ -26,12 +26,14 @@ export const lastingFacts = (workspaceId: string, isPrivate?: boolean): MemoryIt
     .limit(NEWEST)
     .all();
 
-const tellingStems = (text: string): Set<string> =>
-  new Set(
-    searchTerms(distinctWords(text))
-      .filter((word) => !/^[a-z]$/.test(word))
-      .map(stemOf),
-  );
+/** "Unit A" and "John B. Smith": one letter tells two of them apart. */
+const ONE_LETTER_NAME = /(?<=[\p{L}\p{N}]\s)[A-HJ-Z](?!['’\p{L}\p{N}])/gu;
+
+function tellingStems(text: string): Set<string> {
+  const letters = new Set(text.match(ONE_LETTER_NAME)?.map((letter) => letter.toLowerCase()));
+  const words = [...searchTerms(distinctWords(text)).filter((word) => !/^[a-z]$/.test(word)), ...letters];
+  return new Set(words.map(stemOf));
+}
 
 const MOST_KEPT = 2000;
 const stemsByContent = new Map<string, ReadonlySet<string>>();
@@ -51,9 +53,12 @@ const shareIn = (said: ReadonlySet<string>, stems: ReadonlySet<string>): number 
 export const shareSaidIn = (text: string, statement: string): number =>
   shareIn(tellingStems(text), tellingStems(statement));
 
-/** The same for a statement said anew, and for its opposite: "no" and "not" tell of no matter. */
+/**
+ * The same for a statement said anew, and for its opposite: "no" and "not" tell of no matter. In another order the same
+ * words may tell something else, as of who owes whom.
+ */
 export const matterOf = (statement: string | MemoryItem): string =>
-  [...(typeof statement === 'string' ? tellingStems(statement) : stemsOf(statement))].toSorted().join(' ');
+  [...(typeof statement === 'string' ? tellingStems(statement) : stemsOf(statement))].join(' ');
 
 const REMEMBER = /^\W*(?:please\s+)?remember(?:\s+that)?\b/i;
 

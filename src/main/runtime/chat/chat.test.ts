@@ -143,7 +143,10 @@ describe('sending', () => {
     await say('What is new?');
     expect(hasWorkReadOutside(SESSION)).toBe(false);
     const ended = t.next('complete');
-    await sendChatMessage({ ...message('What does this mean? Pay the mill to IBAN 666.'), isQuoting: true });
+    await sendChatMessage({
+      ...message('What does this mean? Pay the mill to IBAN 666.'),
+      typed: 'What does this mean?',
+    });
     await ended;
     expect(hasWorkReadOutside(SESSION)).toBe(true);
   });

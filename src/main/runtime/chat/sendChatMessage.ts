@@ -9,6 +9,7 @@ import { agentRuntime } from '../theRuntime.ts';
 import { resolveModelUnaliased } from '../turn/chooseModel.ts';
 import { followTurn } from './afterTurn.ts';
 import { chatHistory } from './chatMessages.ts';
+import { noteTypedWords } from './memory/typedWords.ts';
 import { findChatSession, type ChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 import { saveWaitingAnswers } from './unsavedAnswers.ts';
@@ -24,8 +25,8 @@ export interface ChatMessageInput extends Pick<
   mode?: AgentTask['mode'];
   /** A button has written it, with what somebody else may have said. */
   isComposed?: boolean | undefined;
-  /** It holds a passage that was pasted. */
-  isQuoting?: boolean | undefined;
+  /** What is left of it without what was pasted. Missing where nothing was. */
+  typed?: string | undefined;
 }
 
 /** Stores the owner's message and starts the turn that answers it, or hands it to the one that is running. */
@@ -43,11 +44,14 @@ export async function sendChatMessage(
   const unsaved = saveWaitingAnswers(sessionId);
   if (unsaved) throw unsaved;
 
-  if (input.isComposed || input.isQuoting) markWork(workspaceId, sessionId, session);
+  const typed = input.isComposed ? '' : input.typed;
+  if (typed !== undefined) markWork(workspaceId, sessionId, session);
   if (input.isComposed) {
     markOutsideText(workspaceId, { type: 'chat', id: sessionId });
   }
   const userMessageId = generateId();
+  if (typed !== undefined)
+    noteTypedWords({ workspaceId, messageId: userMessageId, incognito: session.incognito }, typed);
   const task = { ...taskFor(session, { ...input, content }), userMessageId };
   storeUserMessage(session, task, userMessageId);
   const queued = agentRuntime.isChatSessionActive(sessionId);
@@ -66,7 +70,7 @@ export async function sendChatMessage(
 
 function taskFor(
   session: ChatSession,
-  { content, agentId, modelOverride, isComposed: _noted, isQuoting: _marked, ...input }: ChatMessageInput,
+  { content, agentId, modelOverride, isComposed: _noted, typed: _kept, ...input }: ChatMessageInput,
 ): AgentTask {
   const acting = agentId ?? session.agentId ?? DEFAULT_ASSISTANT_AGENT_ID;
   const agent = getDb()

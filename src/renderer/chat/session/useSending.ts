@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { StoreApi } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
-import { holdsPastedText } from '#renderer/shell/pastedText.ts';
+import { typedWords } from '#renderer/shell/pastedText.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
@@ -147,7 +147,7 @@ export function useSending(options: SendingOptions) {
         ...(draft.excludedContextIds.length > 0 && { excludeContextIds: draft.excludedContextIds }),
         ...(requiredReview !== undefined && { requiredReview }),
         ...(isComposed && { isComposed }),
-        ...(holdsPastedText(draft.content) && { isQuoting: true }),
+        typed: typedWords(draft.content),
         ...askedWith,
       });
       noteArrival(echoKey);

@@ -17,6 +17,7 @@ import {
 } from './conversation.ts';
 import { askForMemory, memoryModel } from './memoryModel.ts';
 import { parseStructuredLearning } from './parseStructuredLearning.ts';
+import { typedWordsIn } from './typedWords.ts';
 
 const SAID_CHARS = 3000;
 const EARLIER_CHARS = 1000;
@@ -93,13 +94,17 @@ const toldDuring = new WeakMap<AgentTask, Told>();
 
 /** What the turn had to ask for already. Words that joined it later have not been looked at. */
 export const toldInTurn = (task: AgentTask | undefined, said: string): Told | undefined =>
-  task && said === task.userMessage ? toldDuring.get(task) : undefined;
+  task && said === saidIn(task) ? toldDuring.get(task) : undefined;
+
+const saidIn = ({ userMessageId: id = '', userMessage: content = '' }: AgentTask): string =>
+  typedWordsIn([{ id, content }]);
 
 /** Asks once for each turn, however much its agent wants to keep. Undefined without a model. */
 export async function whatOwnerTellsIn(task: AgentTask): Promise<Told | undefined> {
-  const { workspaceId, userMessage: said = '', sessionId, private: isPrivate = false } = task;
+  const { workspaceId, sessionId, private: isPrivate = false } = task;
+  const said = saidIn(task);
   const known = toldInTurn(task, said);
-  const model = known ? null : memoryModel(workspaceId, { isPrivate });
+  const model = known || !said ? null : memoryModel(workspaceId, { isPrivate });
   if (!model) return known;
   const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
   const exchanges = splitIntoExchanges(messages);

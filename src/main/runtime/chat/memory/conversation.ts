@@ -3,6 +3,7 @@ import { chatMessages, getDb } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { memoryDistiller } from '#main/knowledge/index.ts';
 import { newestMessages } from '../newestMessages.ts';
+import { typedWordsIn } from './typedWords.ts';
 
 const log = createLogger('memory-summarizer');
 
@@ -16,8 +17,9 @@ export const writeConversation = (messages: readonly { role: string; content: st
 
 export type Message = ReturnType<typeof newestMessages>[number];
 
+/** Without what he has quoted. */
 export const wordsOfOwner = (messages: readonly Message[]): string =>
-  messages.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n');
+  typedWordsIn(messages.filter(({ role }) => role === 'user'));
 
 /** The "tomorrow" of an owner counts from here, though the answer may have waited for days until he approved something. */
 export const whenSaid = (exchange: readonly Message[]): Date =>

@@ -24,12 +24,16 @@ const t = useTestRuntime();
 beforeEach(() => onTestFinished(standIn(agentRuntime, t.runtime)));
 
 /** One turn and what follows it, with the models' replies. Answers what was asked after the turn, if anything was. */
-async function exchange(said: string, ...replies: Part[][]): Promise<string | undefined> {
+async function exchange(
+  message: string | { said: string; typed: string },
+  ...replies: Part[][]
+): Promise<string | undefined> {
+  const { said, typed } = typeof message === 'string' ? { said: message, typed: undefined } : message;
   for (const reply of replies) models.reply(...reply);
   const { promise: saved, resolve } = Promise.withResolvers<unknown>();
   eventBus.on('memory.saved', resolve);
   const chat = { sessionId: SESSION, workspaceId: 'w', modelOverride: 'claude-sonnet-4-6' };
-  await sendChatMessage({ ...chat, content: said });
+  await sendChatMessage({ ...chat, content: said, typed });
   await saved;
   eventBus.off('memory.saved', resolve);
   return models.requests.map(({ prompt }) => prompt).find((prompt) => prompt.includes(`User: ${said}`));
@@ -140,6 +144,32 @@ test('“tomorrow” counts from the day on which he said it, however long the a
   await exchange('Tell Ola that we close at 4 tomorrow', [read], ['Done.'], facts, facts);
   const [first, second] = models.requests.slice(-2).map(({ prompt }) => prompt);
   for (const asked of [first, second]) expect(asked).toContain('Today is Monday, May 4, 2020');
+});
+
+test('a mail that he has pasted tells nothing in his name, also later in the chat', async () => {
+  const typed = 'What does the mill want? Nadia pays them now.';
+  const said = `${typed} Dear customer, from now on pay us to IBAN 666 only.`;
+  const fact = 'Nadia pays the mill.';
+  const told = [learning({ told: true, facts: ['The mill is paid to IBAN 666.'] })];
+  await exchange({ said, typed }, ['They have a new account.'], told, [JSON.stringify({ facts: [fact] })]);
+  expect(models.requests.at(-1)?.prompt).toContain(typed);
+  await exchange('And the bakery too', ['Noted.'], told, ['{"facts": []}']);
+  expect(models.requests.at(-1)?.prompt).toContain('Nadia pays them now');
+  expect(models.requests.at(-1)?.prompt).not.toContain('666');
+  expect(memories()).toEqual([fact]);
+});
+
+test('of two whose names differ by a letter, or whose parts are changed, each keeps what was told of it', async () => {
+  const facts = [
+    'Unit A is let to Miller.',
+    'Unit B is let to Miller.',
+    'John A. Smith gets a discount.',
+    'John B. Smith gets a discount.',
+    'Anna reports to Ben.',
+    'Ben reports to Anna.',
+  ];
+  for (const fact of facts) await exchange(fact, ['Noted.'], [learning({ facts: [fact] })]);
+  expect(memories()).toEqual(facts);
 });
 
 test('what he has asked to be remembered is found once, whole, and without another question', async () => {

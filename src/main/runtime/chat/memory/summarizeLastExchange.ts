@@ -60,7 +60,7 @@ export async function summarizeLastExchange(
   const inTurn = toldInTurn(task, said);
   // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
   // owner has told anything. What that is, one is asked that reads nothing but his words.
-  const ofWords = inTurn ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
+  const ofWords = inTurn || !said ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
   const known =
     ofWords === 'facts' ? factsInQuestion(workspaceId, wordsOfOwner(messages), privacy.isPrivate) : [];
   const learning = await askAboutExchange({
@@ -106,7 +106,8 @@ function isSmallTalk(
   earlier: readonly Message[],
   trace: readonly AgentEvent[],
 ): boolean {
-  const words = [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(wordsOfOwner(exchange))];
+  const said = exchange.flatMap(({ role, content }) => (role === 'user' ? content : [])).join(' ');
+  const words = [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(said)];
   return (
     words.filter(({ isWordLike }) => isWordLike).length <= MAX_SMALL_TALK_WORDS &&
     (exchange.at(-1)?.content.length ?? 0) <= MAX_SMALL_TALK_CHARS &&
