@@ -48,6 +48,9 @@ it('keeps the time of the first hold for one cause, and counts anew for another'
   await new Promise((done) => setTimeout(done, 5));
   holdWork(WORKSPACE, checks, { ...mail, reason: 'Still signed out.' });
   expect(holdOf(checks)).toMatchObject({ reason: 'Still signed out.', since });
+  // The clock was ahead, and was set right: else nothing that is due before then would be made up for.
+  holdWork(WORKSPACE, checks, { ...mail, reason: 'Still signed out.', since: '2020-01-01T00:00:00.000Z' });
+  expect(holdOf(checks)).toMatchObject({ since: '2020-01-01T00:00:00.000Z' });
   holdWork(WORKSPACE, checks, { cause: 'budget', reason: 'The budget is used up.' });
   expect(holdOf(checks)?.since).not.toBe(since);
   releaseWork(checks);

@@ -64,7 +64,8 @@ export function holdWork(
 ): void {
   const before = holdOf(work);
   const isSame = before?.cause === cause && before.causeId === causeId;
-  const hold = { cause, causeId, reason, since: isSame ? before.since : since };
+  // A time after now is from a clock that was wrong.
+  const hold = { cause, causeId, reason, since: isSame && before.since < since ? before.since : since };
   getDb()
     .insert(heldWork)
     .values({ kind: work.kind, workId: work.workId, workspaceId, ...hold })

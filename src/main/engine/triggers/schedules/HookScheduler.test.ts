@@ -113,6 +113,16 @@ it('goes on after the clock was set back, without firing one time twice', () => 
   expect(fired()).toContain('daily');
 });
 
+it('does what is due once on its day, also after the clock has jumped there and back', () => {
+  addHook({ id: 'once', config: { cron: '2026-03-03T09:00', timezone: 'UTC' } });
+  stop = scheduler.start();
+  jump(30 * 24 * HOUR);
+  jump(-30 * 24 * HOUR);
+  expect(fired()).toEqual([]);
+  wait(48 * HOUR);
+  expect(fired()).toEqual(['once']);
+});
+
 it('makes up once, after a moment, what was missed while Tavrin was closed', () => {
   const createdAt = '2026-03-01T00:00:00.000Z';
   addHook({ id: 'strict', createdAt });

@@ -26,7 +26,7 @@ interface Job {
   catchUpMissed: boolean;
   /** In milliseconds; Infinity for a schedule that is over. */
   next: number;
-  /** The firing that was dealt with last. */
+  /** The last time at which it fired. What was missed comes again when the clock that said so was wrong. */
   last?: number;
 }
 
@@ -117,10 +117,11 @@ export class HookScheduler {
       if (wasSetBack) job.next = firingAfter(job.schedule, now, job.last);
       if (job.next > now) continue;
       const due = prevFireAt(job.schedule, now) ?? job.next;
-      job.last = due;
       job.next = firingAfter(job.schedule, now);
-      if (job.catchUpMissed || now - due <= PUNCTUAL_MS) this.#fire(job.hookId);
-      else {
+      if (job.catchUpMissed || now - due <= PUNCTUAL_MS) {
+        job.last = due;
+        this.#fire(job.hookId);
+      } else {
         log.info({ hookId: job.hookId, due: timestamp(due) }, 'A schedule was missed');
         const hook = readHook(job.hookId);
         if (hook) noteMissed(hook, due);
