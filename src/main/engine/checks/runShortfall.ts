@@ -7,6 +7,7 @@ import { bareToolName } from '#shared/toolNames.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
+import { causeInRun } from '../triggers/holds/causes.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { wasHeldBack } from './heldBack.ts';
 import { plannedOutcome } from './plannedOutcome.ts';
@@ -37,7 +38,12 @@ export function runShortfall(
   if (checkFailure) return CHECK_FAILURES[checkFailure];
   const { missing } = plannedOutcome(run, playbook, events, content);
   const steps = provableSteps(planData, keepsDocuments(run, { outputDestination }));
-  const unfinished = [...missing, capped && STOPPED_AT_LIMIT, failedWorkReason(events, steps)];
+  const lost = causeInRun(run, events);
+  const unfinished = [
+    ...missing,
+    capped && STOPPED_AT_LIMIT,
+    failedWorkReason(events, steps) ?? (lost && `${lost.reason} So what this job reads there is missing.`),
+  ];
   return (
     cardEmissionShortfallReason(reconcileCardEmission(events, planData)) ??
     (unfinished.filter(Boolean).join(' ') || undefined)

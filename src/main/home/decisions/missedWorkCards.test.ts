@@ -1,6 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { storeQueuedRun } from '#main/engine/engine.fixture.ts';
-import { hookScheduler, keepHeldWork, readRun, settleMissed, startHooks } from '#main/engine/index.ts';
+import {
+  hookScheduler,
+  keepHeldWork,
+  readRun,
+  settleMissed,
+  startHooks,
+  updateHook,
+} from '#main/engine/index.ts';
 import { addPlaybook, WORKSPACE } from '#main/engine/preparation/preparation.fixture.ts';
 import { addHook, recordStartedRuns } from '#main/engine/triggers/triggers.fixture.ts';
 import { timestamp } from '#main/db/index.ts';
@@ -68,6 +75,15 @@ it.each([
   expect(titles()).toEqual([]);
   // Whoever has just pressed the button is there to approve a mail.
   expect(started.map((id) => readRun(id)?.approvalPolicy)).toEqual(['interactive', 'interactive']);
+});
+
+it('asks no more about a single time that the owner has moved to another day', async () => {
+  addPlaybook({ id: 'Call', name: 'Call' });
+  const { id } = addHook({ playbookId: 'Call', config: { cron: '2026-03-02T07:00', timezone: 'UTC' } });
+  closeUntil('2026-03-02T07:20:00Z');
+  expect(cards()[0]?.what).toContain('“Call”, due Monday');
+  updateHook({ id, config: { cron: '2026-03-06T07:00', timezone: 'UTC' } });
+  expect(titles()).toEqual(['“Reminders” did not run when it was due']);
 });
 
 it('is silent once the owner has let it be, has run it by hand, or it has run again by schedule', async () => {

@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray } from 'drizzle-orm';
+import { and, desc, eq, inArray, ne } from 'drizzle-orm';
 import { serviceCause } from '#main/connections/index.ts';
 import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
 import { connections, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
@@ -12,14 +12,14 @@ import {
 } from '#main/models/index.ts';
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
-import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { readPreparedPlaybook, toolsNamedBy } from '../../loop/preparedPlaybook.ts';
 import { readStepEvents } from '../../loop/stepRow.ts';
 import type { PlaybookCopy } from '../../preparation/request.ts';
 import { validatePlaybook } from '../../preparation/validation/validatePlaybook.ts';
 import type { RunRow } from '../../runs.ts';
-import type { HookRow } from '../hooks/hookRows.ts';
+import { readHook, type HookRow } from '../hooks/hookRows.ts';
 
 // What keeps a workflow from doing its work although nothing is wrong with the workflow itself.
 
@@ -53,15 +53,21 @@ const lostConnection = (causeId: string, name: string, isSignedOut: boolean): Ne
   reason: `${name} ${isSignedOut ? 'is signed out' : 'does not answer'}.`,
 });
 
-type Call = AgentEventOf<'tool_result'>;
+interface Services {
+  called: string[];
+  /** Those that have answered at least once. */
+  answered: string[];
+}
 
-/** The services that a run has called: where it works in plain words, nothing else names them. */
-const servicesOf = (runId: string, isMeant: (call: Call) => boolean = () => true): string[] =>
-  readStepEvents(runId).flatMap((event) =>
-    event.type === 'tool_result' && isMeant(event) ? (connectionIdOfTool(event.tool) ?? []) : [],
-  );
+/** The services that work has called: where it goes on in plain words, nothing else names them. */
+function servicesIn(events: readonly AgentEvent[]): Services {
+  const results = events.filter((event) => event.type === 'tool_result');
+  const idsOf = (calls: typeof results) => calls.flatMap(({ tool }) => connectionIdOfTool(tool) ?? []);
+  return { called: idsOf(results), answered: idsOf(results.filter(({ outcome }) => outcome !== 'error')) };
+}
 
 function awayAmong(ids: readonly string[]): NewHold | undefined {
+  if (ids.length === 0) return undefined;
   const { id, name, status } = connections;
   const called = getDb().select({ id, name, status }).from(connections).where(inArray(id, ids)).all();
   const lost = called.find((each) => each.status !== 'connected');
@@ -72,21 +78,25 @@ function awayAmong(ids: readonly string[]): NewHold | undefined {
 
 const RUNS_READ = 3;
 
+interface PastRun extends Services {
+  isDone: boolean;
+}
+
 /**
- * What a hook's last runs have worked with, its next one needs too, unless the owner has told it something else since.
- * Work that names its services is looked at by their names.
+ * The last runs of work in plain words, unless the owner has told it something else since. Work that names its services
+ * is looked at by their names.
  */
-export function causeInLastRuns({ id: hookId, playbookId }: HookRow): NewHold | undefined {
+function lastRuns({ id: hookId, playbookId }: HookRow, besides = ''): PastRun[] {
   const told = getDb()
     .select({ instructions: playbooks.instructions })
     .from(playbooks)
     .where(eq(playbooks.id, playbookId ?? ''))
     .get();
-  const { id, triggeredBy, startTime, playbookSnapshot } = workflowRuns;
-  const services = getDb()
-    .select({ id, playbookSnapshot })
+  const { id, status, triggeredBy, startTime, playbookSnapshot } = workflowRuns;
+  return getDb()
+    .select({ id, status, playbookSnapshot })
     .from(workflowRuns)
-    .where(eq(triggeredBy, hookId))
+    .where(and(eq(triggeredBy, hookId), ne(id, besides)))
     .orderBy(desc(startTime))
     .limit(RUNS_READ)
     .all()
@@ -94,9 +104,29 @@ export function causeInLastRuns({ id: hookId, playbookId }: HookRow): NewHold | 
       const done = readPreparedPlaybook(run);
       return (done.instructions ?? null) === (told?.instructions ?? null) && toolsNamedBy(done).length === 0;
     })
-    .map((run) => servicesOf(run.id))
-    .find((ids) => ids.length > 0);
-  return services && awayAmong(services);
+    .map((run) => ({ isDone: run.status === 'completed', ...servicesIn(readStepEvents(run.id)) }));
+}
+
+/** What one of the runs has called in vain and ended well without, the next one can do without as well. */
+const neededAmong = (ids: readonly string[], runs: readonly PastRun[]): string[] =>
+  ids.filter(
+    (id) => !runs.some((run) => run.isDone && run.called.includes(id) && !run.answered.includes(id)),
+  );
+
+/** What a hook's last runs have worked with, its next one needs too. */
+export function causeInLastRuns(hook: HookRow): NewHold | undefined {
+  const runs = lastRuns(hook);
+  const { called = [] } = runs.find((run) => run.called.length > 0) ?? {};
+  return awayAmong(neededAmong(called, runs));
+}
+
+/** What a run has missed that earlier ones have worked with. Its agent may say "no new mail" all the same. */
+export function causeInRun({ id, triggeredBy }: RunRow, events: readonly AgentEvent[]): NewHold | undefined {
+  const { called, answered } = servicesIn(events);
+  const missed = called.filter((service) => !answered.includes(service));
+  const hook = missed.length > 0 && triggeredBy ? readHook(triggeredBy) : undefined;
+  const before = hook ? lastRuns(hook, id).flatMap((run) => run.answered) : [];
+  return awayAmong(missed.filter((service) => before.includes(service)));
 }
 
 export function causeInReport(report: PlaybookReport): NewHold | undefined {
@@ -146,7 +176,9 @@ export function causeOfFailure(run: RunRow, error?: unknown): NewHold | undefine
     validatePlaybook({ workspaceId, playbookId }, playbookSnapshot as unknown as PlaybookCopy),
   );
   // It had all the rest when it started.
-  return cause?.cause === 'connection' || cause?.cause === 'service'
-    ? cause
-    : awayAmong(servicesOf(run.id, ({ outcome }) => outcome === 'error'));
+  if (cause?.cause === 'connection' || cause?.cause === 'service') return cause;
+  const { called, answered } = servicesIn(readStepEvents(run.id));
+  const hook = run.triggeredBy ? readHook(run.triggeredBy) : undefined;
+  const missed = called.filter((service) => !answered.includes(service));
+  return awayAmong(hook ? neededAmong(missed, lastRuns(hook, run.id)) : missed);
 }

@@ -15,6 +15,8 @@ import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addConnection, addPlaybook, connect, WORKSPACE } from '../../preparation/preparation.fixture.ts';
 import { HookExecutor, hookExecutor } from '../hooks/HookExecutor.ts';
 import { updateHook } from '../hooks/storedHooks.ts';
+import { runShortfall } from '../../checks/runShortfall.ts';
+import { readPreparedPlaybook } from '../../loop/preparedPlaybook.ts';
 import { readRun } from '../../runs.ts';
 import { startHooks } from '../startHooks.ts';
 import { addHook, hookOf, recordEvents, recordStartedRuns } from '../triggers.fixture.ts';
@@ -170,6 +172,67 @@ it.each([
     expect(started).toHaveLength(1);
   },
 );
+
+it.each([
+  ['completed', 1],
+  ['completed_with_errors', 0],
+] as const)(
+  'an account that a run has called in vain holds the next one, unless it has %s',
+  async (status, runs) => {
+    addPlaybook({ instructions: 'Sum up my mail' });
+    addConnection(MAIL, 'connected');
+    addConnection('0ld', 'needs_reauth');
+    const hook = addHook();
+    const playbookSnapshot = { instructions: 'Sum up my mail' };
+    const startTime = '2026-03-01T09:00:00.000Z';
+    const runId = storeQueuedRun({ playbookSnapshot, triggeredBy: hook.id, status, startTime });
+    const call = (id: string, outcome: string) => ({ type: 'tool_result', tool: `mcp_${id}_x`, id, outcome });
+    getDb()
+      .insert(runSteps)
+      .values({
+        id: 'step',
+        runId,
+        name: 'Read',
+        type: 'action',
+        eventLog: [call(MAIL, 'ok'), call('0ld', 'error')],
+      })
+      .run();
+    await new HookExecutor().triggerHook(hook, { type: 'schedule.triggered', hookId: hook.id });
+    expect(started).toHaveLength(runs);
+  },
+);
+
+it('a run that has missed what its job works with has not done its work, whatever its agent says', () => {
+  addPlaybook({ instructions: 'Sum up my mail' });
+  addConnection(MAIL, 'connected');
+  addConnection('0ld', 'needs_reauth');
+  const hook = addHook();
+  const playbookSnapshot = { instructions: 'Sum up my mail' };
+  const job = { playbookId: 'playbook', playbookSnapshot, triggeredBy: hook.id };
+  const call = (id: string, outcome: 'ok' | 'error') =>
+    ({ type: 'tool_result', tool: `mcp_${id}_x`, output: {}, durationMs: 1, id, outcome }) as const;
+  const before = storeQueuedRun({ ...job, status: 'completed', startTime: '2026-03-01T09:00:00.000Z' });
+  const eventLog = [call(MAIL, 'ok'), call('0ld', 'error')];
+  getDb()
+    .insert(runSteps)
+    .values({ id: 'step', runId: before, name: 'Read', type: 'action', eventLog })
+    .run();
+
+  const run = readRun(storeQueuedRun({ ...job, startTime: timestamp() }))!;
+  const events = [call(MAIL, 'error'), call('0ld', 'error'), call('files', 'ok')];
+  const shortfall = () => runShortfall(run, readPreparedPlaybook(run), events, { content: 'No new mail.' });
+  expect(shortfall()).toBeUndefined();
+  const ask = vi.spyOn(mcpBridge, 'isServiceAway').mockImplementation((id) => id === MAIL);
+  onTestFinished(() => ask.mockRestore());
+  expect(shortfall()).toContain('does not answer');
+  getDb()
+    .insert(runSteps)
+    .values({ id: 'now', runId: run.id, name: 'Read', type: 'action', eventLog: events })
+    .run();
+  // Not for the account without which it has ended well before.
+  expect(holdAfterFailure(run)).toBe(true);
+  expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'service', causeId: MAIL });
+});
 
 it('takes up what an earlier version has switched off, unless the owner no longer wants it', () => {
   const trigger = (enabled: boolean) => ({ type: 'schedule', enabled, schedule: '0 9 * * *' }) as const;

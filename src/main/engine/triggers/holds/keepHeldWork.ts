@@ -1,7 +1,7 @@
-import { and, desc, eq, gte, inArray, isNull, notInArray, or } from 'drizzle-orm';
+import { and, desc, eq, inArray, notInArray, or } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { mcpBridge } from '#main/connections/index.ts';
-import { connections, getDb, heldWork, hooks, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
+import { connections, getDb, heldWork, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, knowHoldCause, releaseEndedHolds, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { answersAgain, withinBudget } from '#main/models/index.ts';
@@ -12,7 +12,7 @@ import { readHook, type HookRow } from '../hooks/hookRows.ts';
 import { hookExecutor } from '../hooks/HookExecutor.ts';
 import { causeToWait } from '../hooks/runHookAction.ts';
 import { lastDue } from './hookHolds.ts';
-import { hasRunSince } from './missedSchedules.ts';
+import { hasRunSince, isRunSince } from './missedSchedules.ts';
 
 const log = createLogger('held-work');
 
@@ -91,18 +91,9 @@ function goOn({ kind, workId: hookId, since }: DomainEvent<'work.released'>): vo
 }
 
 /** The owner may have run the workflow himself as soon as it could. */
-function isDoneSince({ playbookId }: HookRow, due: number): boolean {
-  const { playbookId: ofPlaybook, startTime, mode, status } = workflowRuns;
-  return (
-    Boolean(playbookId) &&
-    rowCount(
-      workflowRuns,
-      and(
-        eq(ofPlaybook, playbookId ?? ''),
-        gte(startTime, timestamp(due)),
-        or(isNull(mode), eq(mode, 'normal')),
-        or(inArray(status, ['completed', ...ACTIVE_RUN_STATUSES]), waitsForYes()),
-      ),
-    ) > 0
+const isDoneSince = (hook: HookRow, due: number): boolean =>
+  isRunSince(
+    hook,
+    timestamp(due),
+    or(inArray(workflowRuns.status, ['completed', ...ACTIVE_RUN_STATUSES]), waitsForYes()),
   );
-}

@@ -1,8 +1,8 @@
-import { and, eq, gte, isNull, or } from 'drizzle-orm';
+import { and, eq, gte, isNull, lte, or, type SQL } from 'drizzle-orm';
 import { getDb, hooks, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
 import { holdOf, holdWork, parseSchedule, releaseWork, type HeldWork, type Work } from '#main/lib/index.ts';
 import { readHook, type HookRow } from '../hooks/hookRows.ts';
-import { workOf } from './hookHolds.ts';
+import { lastDue, workOf } from './hookHolds.ts';
 
 const SOON_MS = 3_600_000;
 
@@ -34,16 +34,27 @@ export function skipMissed(hookId: string): void {
   forgetMissed(hookId);
 }
 
-/** Whether the owner has run the workflow since. */
+/** Whether the owner has run the workflow since, or has moved its only time to another day. */
 export function hasRunSince({ workId, since }: HeldWork): boolean {
   const hook = readHook(workId);
-  if (!hook?.active) return true;
+  return !hook?.active || lastDue(hook) === undefined || isRunSince(hook, since);
+}
+
+/** Whether the workflow has been run since, in earnest and by whomever. */
+export function isRunSince({ playbookId: id }: HookRow, since: string, which?: SQL): boolean {
   const { playbookId, startTime, mode } = workflowRuns;
   return (
-    Boolean(hook.playbookId) &&
+    Boolean(id) &&
     rowCount(
       workflowRuns,
-      and(eq(playbookId, hook.playbookId ?? ''), gte(startTime, since), or(isNull(mode), eq(mode, 'normal'))),
+      and(
+        eq(playbookId, id ?? ''),
+        gte(startTime, since),
+        // Later ones are from a clock that was wrong.
+        lte(startTime, timestamp()),
+        or(isNull(mode), eq(mode, 'normal')),
+        which,
+      ),
     ) > 0
   );
 }
