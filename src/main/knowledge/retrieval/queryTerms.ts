@@ -79,6 +79,12 @@ export function stemOf(word: string): string {
     .replace(/(?<=.{5})y$|(?<=.{4})e$|(?<=x)e$/, '');
 }
 
+/** Worked out once: every word of a question is compared with all of them. */
+const withStems = (groups: readonly (readonly string[])[]) =>
+  groups.map((words) => words.map((word) => ({ word, stem: stemOf(word) })));
+const irregularGroups = withStems(IRREGULAR_FORMS);
+const relatedGroups = withStems(RELATED_WORDS);
+
 const SMALL_NUMBER = /^\d{1,2}$/;
 
 /** "wrote" and "shorter" say no more than "write" and "short", and "three" no more than "3". */
@@ -99,7 +105,9 @@ export function formsOf(word: string): string {
   if (/\d/.test(word)) return [...new Set(numberForms(word))].map(phrase).join(' OR ');
   const stem = stemOf(word);
   const irregular = irregularForms(stem);
-  const others = irregular.flatMap((form) => (/\d/.test(form) ? [form] : inflections(stemOf(form))));
+  const others = irregular.flatMap(({ word: form, stem: root }) =>
+    /\d/.test(form) ? [form] : inflections(root),
+  );
   const isPrefix = stem.length >= MIN_PREFIX_CHARS;
   const forms = new Set([word, ...others, ...(isPrefix ? [] : inflections(stem))]);
   return [...(isPrefix ? [`${phrase(stem)}*`] : []), ...[...forms].map(phrase)].join(' OR ');
@@ -129,12 +137,13 @@ function numberForms(word: string): string[] {
   return [word, plain, grouped, spaced, ...(IRREGULAR_FORMS.find((forms) => forms.includes(word)) ?? [])];
 }
 
-const irregularForms = (stem: string): readonly string[] =>
-  IRREGULAR_FORMS.find((forms) => forms.some((form) => stemOf(form) === stem)) ?? [];
+const irregularForms = (stem: string) =>
+  irregularGroups.find((forms) => forms.some((form) => form.stem === stem)) ?? [];
 
 function relatedTo(stem: string): string[] {
-  const stems = new Set([stem, ...irregularForms(stem).map(stemOf)]);
-  return RELATED_WORDS.filter((group) => group.some((word) => stems.has(stemOf(word))))
+  const stems = new Set([stem, ...irregularForms(stem).map((form) => form.stem)]);
+  return relatedGroups
+    .filter((group) => group.some((related) => stems.has(related.stem)))
     .flat()
-    .filter((word) => !stems.has(stemOf(word)));
+    .flatMap((related) => (stems.has(related.stem) ? [] : related.word));
 }
