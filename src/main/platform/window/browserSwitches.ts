@@ -1,7 +1,7 @@
 /** A port that browsers refuse to speak to: what is sent there ends before it has begun. */
 const NOWHERE = 'http://127.0.0.1:1';
 
-const unwantedFeatures = [
+export const unwantedFeatures = [
   'AimEnabled',
   'AimServerEligibilityEnabled',
   'AimServerRequestOnStartupEnabled',

@@ -1,5 +1,10 @@
 import { chromium, type BrowserContext, type Download, type Frame, type Page } from 'playwright-core';
-import { loopbackSwitches, noCallsHomeSwitches } from '#main/platform/window/browserSwitches.ts';
+import playwright from 'playwright-core/lib/coreBundle';
+import {
+  loopbackSwitches,
+  noCallsHomeSwitches,
+  unwantedFeatures,
+} from '#main/platform/window/browserSwitches.ts';
 import {
   BROWSER_VIEWPORT,
   hostOfUrl,
@@ -14,6 +19,15 @@ import { firstLine, log, within } from './helpers.ts';
 import { trackPointer } from './pointer.ts';
 
 const TITLE_TIMEOUT_MS = 2_000;
+const FEATURES_SWITCH = '--disable-features=';
+
+/** Of several such switches a browser heeds only the last, so ours repeats what the library leaves out. */
+async function withoutFeaturesSwitch(): Promise<string> {
+  const { chromium: launcher } = playwright.server.createPlaywright({ sdkLanguage: 'javascript' });
+  const switches = await launcher.defaultArgs({}, 'persistent', '');
+  const ofLibrary = switches.find((it) => it.startsWith(FEATURES_SWITCH))?.slice(FEATURES_SWITCH.length);
+  return FEATURES_SWITCH + [ofLibrary, ...unwantedFeatures].join();
+}
 
 /** The browser with its tabs, started when it is first needed and again after it has closed. */
 export class AgentBrowser {
@@ -145,7 +159,7 @@ export class AgentBrowser {
     return context;
   }
 
-  private start(chromiumSandbox: boolean): Promise<BrowserContext> {
+  private async start(chromiumSandbox: boolean): Promise<BrowserContext> {
     const { profileDir, browserPath, headless, loopbackOnly } = this.init;
     return chromium.launchPersistentContext(profileDir, {
       executablePath: browserPath,
@@ -153,7 +167,11 @@ export class AgentBrowser {
       viewport: BROWSER_VIEWPORT,
       acceptDownloads: true,
       chromiumSandbox,
-      args: [...noCallsHomeSwitches, ...(loopbackOnly ? loopbackSwitches() : [])],
+      args: [
+        ...noCallsHomeSwitches,
+        await withoutFeaturesSwitch(),
+        ...(loopbackOnly ? loopbackSwitches() : []),
+      ],
       handleSIGINT: false,
       handleSIGTERM: false,
     });

@@ -4,6 +4,13 @@ declare module 'playwright-core/lib/coreBundle' {
   import type { BrowserContext } from 'playwright-core';
 
   const bundle: {
+    server: {
+      createPlaywright(options: { sdkLanguage: 'javascript' }): {
+        chromium: {
+          defaultArgs(options: object, isPersistent: 'persistent', userDataDir: string): Promise<string[]>;
+        };
+      };
+    };
     tools: {
       createConnection(
         config: Record<string, unknown>,
