@@ -22,9 +22,12 @@ const needVite = testFiles.filter(
   (file) => /^src.renderer/.test(file) || CHANGES_MODULES.test(readFileSync(file, 'utf8')),
 );
 
-/** Tests that start something which goes on, count what goes on, or set what `resetProcess` cannot set back. */
+/**
+ * Tests that start something which goes on, count what goes on, or set what `resetProcess` cannot set back. What a
+ * process only says of itself changes nothing in it.
+ */
 const NEEDS_OWN_PROCESS =
-  /\bprocess\.(?!env\b)|\bglobalThis\b|\bgetTimerCount\b|Worker\(|\bspawn(?:Sync)?\(|createServer|\bshowFatalError\b|\b(?:open(?:Workspace)?Database|initDb)\b|\bcheckRfpEmailSchema\b|\buseScans\b|\bstartRegistry\b/;
+  /\bprocess\.(?!(?:env|execPath|platform|arch|threadCpuUsage|getBuiltinModule)\b)|\bgetTimerCount\b|\bnew Worker\(|\bspawn(?:Sync)?\(|\bshowFatalError\b|\b(?:open(?:Workspace)?Database|initDb)\b|\bcheckRfpEmailSchema\b|\buseScans\b|\bstartRegistry\b/;
 /** The others share a few, which load the application once instead of anew for each file: a tenth of the time. */
 const sharing = testFiles.filter(
   (file) =>
