@@ -98,7 +98,9 @@ That is all.`;
 test('a rich answer fetches nothing, and it and its surroundings can be used at any size', async () => {
   const { page } = app;
   const fetched: string[] = [];
-  page.on('request', (request) => void fetched.push(request.url()));
+  const network = await page.createCDPSession();
+  network.on('Network.requestWillBeSent', ({ request }) => void fetched.push(request.url));
+  await network.send('Network.enable');
   models.reply(RICH_ANSWER);
   // An address that nobody has named is taken out of an answer.
   await say(`Who is late? See ${CHART}`);

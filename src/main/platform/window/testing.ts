@@ -3,7 +3,7 @@ import type { AppWindow } from '#main/contracts/desktop.ts';
 import type { Connection, PipeTransport } from './cdp.ts';
 import { browsers } from './openAppWindow.ts';
 
-/** The page that a window shows, for tests to click, type and look. */
+/** The page that a window shows, for tests to click, type and look. It does not report what the page requests. */
 export async function puppeteerPage(window: AppWindow): Promise<Page> {
   const running = browsers.get(window);
   if (!running) throw new TypeError('Only windows of startAppWindows() have a page');
@@ -11,6 +11,9 @@ export async function puppeteerPage(window: AppWindow): Promise<Page> {
   const browser = await connect({
     transport: await shareTransport(connection, transport),
     defaultViewport: null,
+    // Else it is told four things about each file that the page loads, which is half of all that it hears.
+    networkEnabled: false,
+    issuesEnabled: false,
   });
   const [page] = await browser.pages();
   if (!page) throw new Error('The window has no page any more');
