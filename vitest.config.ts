@@ -63,7 +63,13 @@ const inNode = {
   environment: 'node',
   ...waiting(patience(10_000)),
   // Each test file has a process of its own, which would compile over a thousand modules again.
-  env: { NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache/compiled') },
+  env: {
+    NODE_COMPILE_CACHE: join(import.meta.dirname, '.cache/compiled'),
+    // Linux then hands out memory in large pages, a tenth less work while the application loads. Others ignore it.
+    GLIBC_TUNABLES: 'glibc.malloc.hugetlb=1',
+  },
+  // Tests keep every core busy with processes, so that more threads in each only wake each other.
+  execArgv: ['--v8-pool-size=1'],
 };
 
 /** As in the application, Node loads the sources as they stand: several times faster than through Vite. */
