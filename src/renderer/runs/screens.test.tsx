@@ -101,6 +101,22 @@ it('offers a failed step for a retry, and keeps the note of one that was refused
   expect(sent()).toMatchObject([retried, retried]);
 });
 
+it('names the button to which a run sends the owner that held something back', async () => {
+  const { screen, sent, press } = await watch(
+    {
+      status: 'completed_with_errors',
+      hasHeldBack: true,
+      error:
+        'The message to dana@harbour.example was held back. Choose Review to read it, and send it or not.',
+      steps: [{ id: 'step', name: 'Write', status: 'completed' }],
+    },
+    { 'runs.retryStep': done },
+  );
+  await expect.element(screen.getByText('Choose Review', { exact: false })).toBeVisible();
+  await press('Review');
+  await expect.poll(() => sent().at(-1)).toMatchObject({ path: 'runs.retryStep', input: { runId: 'run' } });
+});
+
 it('replies to the first source of a result, and answers a question about it in place', async () => {
   const link = {
     kind: 'slack',

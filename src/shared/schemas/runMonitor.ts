@@ -23,6 +23,8 @@ export interface RunState {
   pendingInput: PendingInput | null;
   /** The owner has answered what the run waits for, and it goes on once a place is free. */
   isAnswered: boolean;
+  /** It has left something undone that needs the owner's yes. */
+  hasHeldBack?: boolean;
   /** The document that it made in its room. */
   artifactId?: string | null;
   steps: {

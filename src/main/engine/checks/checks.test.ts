@@ -145,7 +145,7 @@ it.each<[string, AgentEvent[], string | undefined]>([
       { type: 'tool_call', tool: 'request_review', input: { question: 'Refund $480 to Dana?' }, id: '1' },
       result('request_review', { heldBack: true }),
     ],
-    'Nobody was there to answer “Refund $480 to Dana?”, so it was left undone. Retry this run',
+    'Nobody was there to answer “Refund $480 to Dana?”, so it was left undone. Choose Review',
   ],
   ['nothing that failed by itself', [failed('mcp_c_quote')], undefined],
   [

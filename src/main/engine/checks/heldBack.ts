@@ -17,8 +17,8 @@ import type { RunRow } from '../runs.ts';
 /** In the words of the question that the owner gets there. */
 const ALLOW_IN_ROOM =
   'Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
-const RETRY = 'Retry this run while you are here: it asks you where it needs your approval.';
-const SHOWN = 'Retry this run to see what would leave, and send it or not.';
+const RETRY = 'Choose Review, and it asks you where it needs your approval.';
+const SHOWN = 'Choose Review to read it, and send it or not.';
 const MAX_ADDRESSEE_CHARS = 60;
 
 type ToolResult = AgentEventOf<'tool_result'>;

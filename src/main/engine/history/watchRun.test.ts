@@ -2,13 +2,14 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import type { RunUpdate } from '#shared/schemas/runMonitor.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { decideStep, stepMark } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { getConcurrentRunLimit } from '../queue/capacity.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { listPendingRuns } from './runLists.ts';
-import { watchRun } from './watchRun.ts';
+import { readStoredRun, watchRun } from './watchRun.ts';
 
 useTestDatabase();
 const { models } = useModelStandIns();
@@ -109,4 +110,14 @@ it('stays with a failed run, whose retry no decision of before settles', async (
   models.reply('All the bills are entered.');
   approve(shown());
   await until(() => expect(run()?.status).toBe('completed'));
+});
+
+it('tells whether a run has held something back for the owner, whatever its inputs are', () => {
+  const heldBack = (inputs: Record<string, unknown>) =>
+    readStoredRun(storeQueuedRun({ inputs }))?.run.hasHeldBack;
+  expect([{ [HELD_BACK_INPUT_KEY]: true }, { [HELD_BACK_INPUT_KEY]: false }, {}].map(heldBack)).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });

@@ -10,6 +10,7 @@ import { PendingInputSchema } from '#shared/schemas/pendingInput.ts';
 import { PhysicalStepSchema } from '#shared/schemas/physicalStep.ts';
 import { isFinalRunStatus, VALID_TRANSITIONS } from '#shared/schemas/runStatus.ts';
 import { hasUntakenAnswer } from '../answers/runCommands.ts';
+import { heldBackMark } from '../checks/heldMessages.ts';
 import { flushJournal } from '../loop/StepJournal.ts';
 import { readRun } from '../runs.ts';
 import { listRunSteps } from './runLists.ts';
@@ -33,6 +34,7 @@ function readRunState(runId: string): RunState | null {
       autoApproveAll,
       outputs,
       artifactId: sql<string | null>`${runs.inputs} ->> '$.roomPublishedArtifactId'`,
+      hasHeldBack: sql`${heldBackMark} IS 1`.mapWith(Boolean),
     })
     .from(runs)
     .where(eq(runs.id, runId))
@@ -57,6 +59,7 @@ function readRunState(runId: string): RunState | null {
     artifactId: row.artifactId,
     pendingInput: PendingInputSchema.safeParse(row.pendingInput).data ?? null,
     isAnswered: hasUntakenAnswer({ ...row, ...row.run }, steps),
+    hasHeldBack: row.hasHeldBack,
     steps: steps.map(({ output, ...step }) => ({ ...step, result: textOf(output?.content) })),
   };
 }

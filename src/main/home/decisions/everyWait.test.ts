@@ -388,10 +388,7 @@ it.each<[string, () => unknown, object]>([
       kind: 'escalation',
       statusChip: 'Held back',
       href: '/jobs/Digest/runs/run',
-      actions: [
-        { label: 'Retry this run', resolves: { via: 'runs.retryStep', runId: 'run' } },
-        { id: 'runs' },
-      ],
+      actions: [{ label: 'Review', resolves: { via: 'runs.retryStep', runId: 'run' } }, { id: 'runs' }],
     },
   ],
   [

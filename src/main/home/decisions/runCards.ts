@@ -259,8 +259,8 @@ function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCar
       : { id: 'runs', label: 'See them all', tone: 'ghost', resolves: { via: 'navigate', href } };
   // What a room may do by itself is settled in that room.
   if (run.roomId) return cardOf(run, now, { ...told, actions: [{ ...others, tone: 'primary' }] });
-  const retry = goOn('Retry this run', { via: 'runs.retryStep', runId: run.id });
-  return cardOf(run, now, { ...told, actions: [retry, others] });
+  const review = goOn('Review', { via: 'runs.retryStep', runId: run.id });
+  return cardOf(run, now, { ...told, actions: [review, others] });
 }
 
 const goOn = (label: string, resolves: DecisionAction['resolves']): DecisionAction => ({

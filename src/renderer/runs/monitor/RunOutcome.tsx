@@ -98,7 +98,7 @@ function Failure({ run }: { run: RunState }) {
   // A run can fall short without any of its steps failing.
   const offered = failed.length > 0 ? failed : run.steps.slice(-1);
   return (
-    <MonitorRow kind={hasFailed ? 'Failed' : 'Problems'}>
+    <MonitorRow kind={hasFailed ? 'Failed' : run.hasHeldBack ? 'Held back' : 'Problems'}>
       <p
         role="alert"
         className={`wrap-anywhere whitespace-pre-line ${hasFailed ? 'text-failed-ink' : 'text-needs-ink'}`}
@@ -136,7 +136,7 @@ function Failure({ run }: { run: RunState }) {
             />
           </label>
           <Button type="submit" disabled={retry.isPending}>
-            Retry
+            {run.hasHeldBack ? 'Review' : 'Retry'}
           </Button>
         </form>
       ))}
