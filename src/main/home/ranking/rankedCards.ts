@@ -46,11 +46,13 @@ export function readBatch(workspaceId: string, size: number) {
       .limit(limit)
       .all();
   const since = timestamp(Date.now() - NEW_FOR_DAYS * 24 * HOUR_MS);
+  // A card is stored with the place that its writer gave it, and with the time at which it got that.
+  const isUnjudged = sql`coalesce(${feedItems.rankedAt} <= ${feedItems.createdAt}, 1)`;
   // The plus keeps SQLite on the index of the few newest.
   const isNew = and(
     eq(feedItems.workspaceId, workspaceId),
     gte(feedItems.createdAt, since),
-    sql`+${feedItems.state} = 'active' AND ${feedItems.rankedAt} IS NULL`,
+    sql`+${feedItems.state} = 'active' AND ${isUnjudged}`,
   );
   // Spelled like its index.
   const byPlace = sql`(CASE WHEN rank_score IS NULL THEN importance ELSE rank_score END) DESC`;

@@ -9,7 +9,7 @@ import {
   upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
-import { dismissFeedItem } from '#main/feed/index.ts';
+import { dismissFeedItem, publishFeed } from '#main/feed/index.ts';
 import { upsertUserProfile } from '#main/knowledge/index.ts';
 import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
@@ -146,6 +146,24 @@ describe('a pass', () => {
     expect(await rankFeed({ workspaceId })).toBe(120);
     expect(told()).toHaveLength(185);
     expect([0, 1, 120].map((place) => scoreOf(cards[place] ?? ''))).toEqual([15, 90, 80]);
+  });
+
+  it('judges the news that a run has just written, however much stands above it', async () => {
+    credentials.keys = {};
+    const yesterday = timestamp(Date.now() - 86_400_000);
+    for (let i = 0; i < 130; i++) addCard({ rankScore: 65, createdAt: yesterday, rankedAt: timestamp() });
+    const summary = {
+      headline: 'Call Thomas Doyle, 555 0142',
+      teaser: 'His mother has died, and he waits for your call.',
+      highlights: [],
+      silent: false,
+      kind: 'brief',
+      severity: 'critical',
+    } as const;
+    const run = { workspaceId, runId: '', playbookId: null, playbookName: 'Funeral mail', outputs: [] };
+    const [news = ''] = await publishFeed({ ...run, runSummary: summary });
+    await rankFeed({ workspaceId });
+    expect(scoreOf(news)).toBe(90);
   });
 
   it('tells of a private run no other model than that of the private route', async () => {
