@@ -21,6 +21,7 @@ describe('word differences', () => {
     ['one two', 'two one', ['-one ', 'two', '+ one']],
     ['When you start it', 'Mondays at 9:00', ['-When you start it', '+Mondays at 9:00']],
     ['To a@tax.example.', 'To b@shop.example.', ['To ', '-a@tax.example', '+b@shop.example', '.']],
+    ['Oakes,28.00,Elm 9', 'Oakes,30.80,Elm 9', ['Oakes,', '-28.00', '+30.80', ',Elm 9']],
     ['Price: 140\nAge: 5', 'Price: 155\nAge: 6', ['Price: ', '-140', '+155', '\nAge: ', '-5', '+6']],
   ])('%j to %j', (before, after, segments) => expect(brief(before, after)).toEqual(segments));
 

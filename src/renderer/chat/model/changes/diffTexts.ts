@@ -51,9 +51,14 @@ const MAX_TOKENS = 2000;
 
 /** An address whose halves were changed one by one could not be read. */
 const ADDRESS = /[^\s<>()",;]+@[^\s<>()",;]*[\p{L}\p{N}]|https?:\/\/\S*[\p{L}\p{N}/]/u;
-const TOKEN = new RegExp(`${ADDRESS.source}|[\\p{L}\\p{N}_'’]+|\\s+|[^\\p{L}\\p{N}_'’\\s]`, 'gu');
+/** Nor could a price or a time. A comma belongs to a number only before three digits: "1,2" is a list. */
+const NUMBER = /\d+(?:[.:]\d+|,\d{3}(?!\d))+/u;
+const TOKEN = new RegExp(
+  `${ADDRESS.source}|${NUMBER.source}|[\\p{L}\\p{N}_'’]+|\\s+|[^\\p{L}\\p{N}_'’\\s]`,
+  'gu',
+);
 
-/** Addresses, words, runs of space and single marks; put together they are the text again. */
+/** Addresses, numbers, words, runs of space and single marks; put together they are the text again. */
 const tokenize = (text: string): string[] => text.match(TOKEN) ?? [];
 
 /** What changed between two texts, word by word. A replaced word reads old, then new. */
