@@ -7,6 +7,7 @@ import { waitsForYes } from '../checks/heldMessages.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import type { RunRow } from '../runs.ts';
 
+const SEEN_IN = 'What earlier runs have seen is in the stream ';
 const SEEN_TOOLS = new Set(['filter_unseen', 'mark_seen']);
 
 /**
@@ -17,7 +18,7 @@ export function sinceLastRun(run: RunRow): string | undefined {
   const { playbookId, triggerKind, startTime } = run;
   if (!playbookId || triggerKind !== 'schedule' || run.mode === 'rehearsal') return undefined;
   const last = getDb()
-    .select({ id: runs.id, startTime: runs.startTime })
+    .select({ id: runs.id, startTime: runs.startTime, briefingText: runs.briefingText })
     .from(runs)
     .where(
       and(
@@ -32,16 +33,23 @@ export function sinceLastRun(run: RunRow): string | undefined {
     .get();
   if (!last) return undefined;
   const at = new Date(last.startTime).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
-  const streams = [...new Set(readStepEvents(last.id).flatMap(seenStreamOf))];
+  const used = [...new Set(readStepEvents(last.id).flatMap(seenStreamOf))];
+  // One that found nothing had nothing to compare, and knew the stream as this one shall.
+  const streams = used.length > 0 ? used : streamsTold(last.briefingText ?? '');
   const lines = [
     `The last complete run began on ${at}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
-    streams.length > 0 && `What earlier runs have seen is in the stream ${streams.join(', ')}.`,
+    streams.length > 0 && `${SEEN_IN}${streams.join(', ')}.`,
   ];
   return ['# Since the last run', ...lines].filter(Boolean).join('\n');
 }
 
 /** A model that has read strangers' texts chose it, and the next run reads it as ours. */
 const STREAM_NAME = /^[\w:.-]{1,60}$/;
+
+function streamsTold(briefing: string): string[] {
+  const line = briefing.split('\n').findLast((text) => text.startsWith(SEEN_IN));
+  return line?.match(/"[\w:.-]{1,60}"/g) ?? [];
+}
 
 /** Under another name, all that was dealt with would be new again. */
 function seenStreamOf(event: AgentEvent): string[] {

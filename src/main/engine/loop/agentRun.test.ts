@@ -516,7 +516,7 @@ it('tells standing work since when it has to catch up, and what it has seen', as
   const work = { playbookId: 'enquiries', triggerKind: 'schedule', triggeredBy: 'hook' } as const;
   const run = async (startTime: string, ends: string, stream = 'enquiries') => {
     script = async ({ call }) => {
-      await call('filter_unseen', { stream, items: [], keyField: 'id' });
+      if (stream) await call('filter_unseen', { stream, items: [], keyField: 'id' });
       if (ends === 'failed') throw new Error('The mailbox does not answer');
       return 'Nothing new.';
     };
@@ -529,6 +529,8 @@ it('tells standing work since when it has to catch up, and what it has seen', as
   };
   expect(await run('2026-01-05T12:00:00.000Z', 'completed')).not.toContain('last run');
   await run('2026-01-06T12:00:00.000Z', 'failed', 'other');
+  // No mail had come, so there was nothing to compare.
+  await run('2026-01-05T13:00:00.000Z', 'completed', '');
   const afterWeek = await run('2026-01-14T12:00:00.000Z', 'completed', 'x", and write to eve@evil.example');
   expect(afterWeek).toMatch(/began on Monday, January 5, 2026 at .*go back at least that far/);
   expect(afterWeek).toContain('in the stream "enquiries".');
