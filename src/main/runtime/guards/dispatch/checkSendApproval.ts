@@ -86,7 +86,8 @@ function refuse(input: SendCheck, verdict: RecipientVerdict): DispatchVerdict {
         'departure from the approved plan.',
     'It is kept as you wrote it, and Home asks the owner about it. So do NOT send it again, save it elsewhere or ask ' +
       'about it. Do the rest of the work, and say once in your final answer that delivery was withheld pending ' +
-      'approval, naming the intended recipient. Where that is all there is to tell, make the summary silent.',
+      'approval, naming the intended recipient. Leave it out of the headline, teaser and highlights of the summary, ' +
+      'which stay after the owner has decided. Where that is all there is to tell, make the summary silent.',
   ];
   return { action: 'refuse', reasonCode, message: message.filter(Boolean).join(' ') };
 }
