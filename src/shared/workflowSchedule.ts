@@ -76,14 +76,20 @@ function describeWeekdays(days: string): string | undefined {
 export const timeInWords = (hour: number, minute = 0): string =>
   `${hour % 12 || 12}:${String(minute).padStart(2, '0')} ${hour % 24 < 12 ? 'AM' : 'PM'}`;
 
-/** Several times a day, from an hour to an hour. */
+/** Several times a day, from its first start to its last. */
 function describeInterval(minute: string, hour: string): string | undefined {
   const [, first, last, hours] = /^(?:\*|(\d+)-(\d+))(?:\/(\d+))?$/.exec(hour) ?? ['', ''];
   const [, minutes] = /^\*(?:\/(\d+))?$/.exec(minute) ?? [];
   const isEachMinute = minute === '*';
   if (first === '' || (!minutes && !isEachMinute && minute !== '0')) return undefined;
+  const isWithinHours = isEachMinute || minutes !== undefined;
+  if (isWithinHours && hours) return undefined;
   const often = isEachMinute ? 'minute' : minutes ? `${minutes} minutes` : hours ? `${hours} hours` : 'hour';
-  return `every ${often}${first ? ` from ${timeInWords(Number(first))} to ${timeInWords(Number(last))}` : ''}`;
+  if (!first) return `every ${often}`;
+  const lastOf = (from: number, to: number, step = 1) => to - ((to - from) % step);
+  const lastHour = lastOf(Number(first), Number(last), Number(hours ?? 1));
+  const lastMinute = isWithinHours ? lastOf(0, 59, Number(minutes ?? 1)) : 0;
+  return `every ${often} from ${timeInWords(Number(first))} to ${timeInWords(lastHour, lastMinute)}`;
 }
 
 /** Work that is done once has its day and time where other work has a cron expression. */
@@ -147,6 +153,15 @@ export function scheduleInWords(cron: string): string {
   const words = describeCron(cron);
   return words === cron ? cron : words.replace(/^./, (first) => first.toUpperCase());
 }
+
+/** So often a day that the owner should see what he pays for. */
+const OFTEN = 6;
+
+export const startsOften = (cron: string): boolean => startsADay(cron) >= OFTEN;
+
+/** Also tells how often that is, where it adds up. */
+export const startsInWords = (cron: string): string =>
+  `${scheduleInWords(cron)}${startsOften(cron) ? `: ${startsADay(cron)} times a day` : ''}`;
 
 /** What is added from a package starts switched off. */
 export function scheduleLine(schedule: PackageSchedule | null, side: 'add' | 'share'): string | null {

@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '../isRecord.ts';
 import { HOOK_EVENT_WORDS } from '../schemas/hook.ts';
-import { onceAt, scheduleInWords, startsADay } from '../workflowSchedule.ts';
+import { onceAt, startsInWords } from '../workflowSchedule.ts';
 import { approvalArgAt, type ArgPath } from './approvalArgs.ts';
 import { tell, type CallToTell, type KnownAct } from './knownAct.ts';
 
@@ -10,15 +10,9 @@ export const payloadPath = (args: Record<string, unknown>): ArgPath =>
 
 const STEERS = 'It counts from now on, in other chats and runs too.';
 
-/** So often a day that the owner should see what he pays for. */
-const OFTEN = 6;
-
 const startOf = (payload: (name: string) => string | undefined): string => {
   const cron = payload('cron');
-  if (payload('type') === 'schedule' && cron) {
-    const times = startsADay(cron);
-    return `${scheduleInWords(cron)}${times >= OFTEN ? `: ${times} times a day` : ''}`;
-  }
+  if (payload('type') === 'schedule' && cron) return startsInWords(cron);
   const event = payload('triggerEvent') ?? '';
   return HOOK_EVENT_WORDS[event] ?? 'When you start it';
 };

@@ -4,7 +4,7 @@ import { getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { assertScheduleInterval, scheduleFault, type DomainEventType } from '#main/lib/index.ts';
 import { HOOK_EVENTS } from '#shared/schemas/hook.ts';
 import { generateId } from '#shared/ids.ts';
-import { scheduleInWords } from '#shared/workflowSchedule.ts';
+import { startsInWords, startsOften } from '#shared/workflowSchedule.ts';
 import { delegationRefusal, executionRefusal, hasLimitsOfItsOwn } from '../permissions/agentLimits.ts';
 import type { ToolExecutionContext, ToolInput } from '../registry/toolDefinition.ts';
 import { announceEntity } from '../support/emitTraced.ts';
@@ -24,6 +24,9 @@ const CRON_EXAMPLE = 'such as "0 9 * * 1" for Mondays at 9:00 AM';
 
 const NEEDS_COMPUTER =
   'It starts only while this computer is awake and Tavrin runs. What it missed waits on Home with a button. Tell the owner where the hour makes that likely.';
+
+const COSTS_EACH_TIME =
+  "Each start costs the owner a model's work, also where it finds nothing: tell him how many there are a day, and that he can have fewer.";
 
 const startsOff = (place: string) =>
   `It is off, because nobody was present when it was made. The owner can turn it on under ${place}: say so in your answer.`;
@@ -112,13 +115,17 @@ export const outputHookImpl: OutputOperation = (payload, context) => {
   });
   if (type === 'schedule') scheduler.reload();
   const place = cron ? 'Workflows, in its schedule' : 'Automations';
-  const note = active ? cron && NEEDS_COMPUTER : startsOff(place);
+  const notes = [
+    active ? cron && NEEDS_COMPUTER : startsOff(place),
+    cron && startsOften(cron) && COSTS_EACH_TIME,
+  ];
+  const note = notes.filter(Boolean).join(' ');
   return announceEntity(context, {
     id,
     entityType: 'hook',
     name,
     playbookId,
-    ...(cron && { starts: scheduleInWords(cron) }),
+    ...(cron && { starts: startsInWords(cron) }),
     results: savesDocument ? 'On Home and under Documents' : 'On Home, not under Documents',
     ...(note && { note }),
   });
