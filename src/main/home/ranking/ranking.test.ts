@@ -15,7 +15,7 @@ import { markRunPrivate } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { addRoom } from '#main/rooms/definitions/room.fixture.ts';
 import { saveProgramCharterAsOwner } from '#main/rooms/definitions/index.ts';
-import { rankFor, type DecisionCard } from '#shared/feed/index.ts';
+import { rankFor, type DecisionCard, type RunSummary } from '#shared/feed/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { noteDecisionCandidates } from '../cards/curator.ts';
@@ -152,14 +152,14 @@ describe('a pass', () => {
     credentials.keys = {};
     const yesterday = timestamp(Date.now() - 86_400_000);
     for (let i = 0; i < 130; i++) addCard({ rankScore: 65, createdAt: yesterday, rankedAt: timestamp() });
-    const summary = {
+    const summary: RunSummary = {
       headline: 'Call Thomas Doyle, 555 0142',
       teaser: 'His mother has died, and he waits for your call.',
       highlights: [],
       silent: false,
       kind: 'brief',
       severity: 'critical',
-    } as const;
+    };
     const run = { workspaceId, runId: '', playbookId: null, playbookName: 'Funeral mail', outputs: [] };
     const [news = ''] = await publishFeed({ ...run, runSummary: summary });
     await rankFeed({ workspaceId });

@@ -79,7 +79,18 @@ async function whyNotNow(channel: EmailChannel, account: string, room: string): 
 /** Answers the card that the mail became: the same one when the room has had the mail before. */
 export async function handOffEmailToRoom(
   workspaceId: string,
-  { programId, account, messageId }: { programId: string; account: string; messageId: string },
+  {
+    programId,
+    account,
+    messageId,
+    said,
+  }: {
+    programId: string;
+    account: string;
+    messageId: string;
+    /** By the owner, and not in the mail. */
+    said?: string | undefined;
+  },
 ): Promise<{ cardId: string; isNew: boolean; roomName: string; note: string }> {
   const roomName = roomNameOf(workspaceId, programId);
   const channel = getEmailChannel(workspaceId, programId);
@@ -119,7 +130,7 @@ export async function handOffEmailToRoom(
     throw new EmailHandoffRefused(`${roomName} could not take this email. Try again.`);
 
   try {
-    const { id: cardId, isNew } = createEmailExpenseCard(channel, intake);
+    const { id: cardId, isNew } = createEmailExpenseCard(channel, intake, said);
     changeMessage(intake, { state: 'processed', resultId: cardId, error: null });
     return { ...sent, cardId, isNew };
   } catch (cause) {

@@ -33,7 +33,7 @@ import {
   programCardIsLocked,
   roomResultSchema,
 } from '#shared/rooms/index.ts';
-import { closeUnposted, hasAnswer } from '../posting/closeUnposted.ts';
+import { closeUnposted, hasAnswer, SAID_ON_SENDING } from '../posting/closeUnposted.ts';
 import { isExpenseCard } from '../posting/expenseCard.ts';
 import { NO_READABLE_TEXT } from '../posting/sharedAnswers.ts';
 import { changeMessage, messagesIn, readMessages, reasonOf, writerOf, type Message } from './messages.ts';
@@ -130,6 +130,7 @@ function closeSupersededScoutCards(
 export function createEmailExpenseCard(
   channel: EmailChannel,
   intake: Message,
+  said = '',
 ): { id: string; isNew: boolean } {
   const { workspaceId, programId } = channel;
   const sessionId = readStoredRoom(workspaceId, programId).session?.id;
@@ -154,6 +155,7 @@ export function createEmailExpenseCard(
     sourceItemId,
     sourceRevision,
     availableActions: ['review_output', 'provide_input', 'defer', 'save_knowledge'],
+    ...(said && { values: { [SAID_ON_SENDING]: said } }),
     expenseCandidate: {
       vendor: EMAIL_INTAKE_PLACEHOLDER_VENDOR,
       status: 'missing_info',

@@ -4,8 +4,11 @@ import { withPriorAction, type ExpenseCandidate } from '#shared/expenses/index.t
 import { MAX_CARD_FINDING, type RoomResult } from '#shared/rooms/index.ts';
 import { writeExpense, type CardAddress, type ExpenseCard } from './expenseCard.ts';
 
-export const hasAnswer = ({ values }: RoomResult): boolean =>
-  Object.values(values).some((answer) => answer.trim());
+/** What the owner said as he sent mails here counts for each of them, but answers no question about this one. */
+export const SAID_ON_SENDING = 'said_when_sending_it_here';
+
+export const hasAnswer = ({ values }: Pick<RoomResult, 'values'>): boolean =>
+  Object.entries(values).some(([key, answer]) => key !== SAID_ON_SENDING && answer.trim());
 
 /** The card's write refuses this for an import whose outcome is open. */
 export const withoutImport = ({ action, priorActions }: ExpenseCandidate): Partial<ExpenseCandidate> =>

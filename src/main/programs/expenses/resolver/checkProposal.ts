@@ -18,7 +18,7 @@ import {
   type AccountField,
   type Accounts,
 } from '../books/accounts.ts';
-import { WAITING_NOTES } from '../posting/closeUnposted.ts';
+import { hasAnswer, WAITING_NOTES } from '../posting/closeUnposted.ts';
 import { MAX_QUESTION_LENGTH, receiptOf, type Lists, type Proposal, type ResolverInput } from './prompt.ts';
 
 type Asked = Proposal['questions'][number];
@@ -112,7 +112,7 @@ export function checkProposal(proposal: Proposal, inputs: ResolverInput & Lists)
   const isRead = reading.vendor !== EMAIL_INTAKE_PLACEHOLDER_VENDOR;
   const usualNote = missing.length > 0 ? WAITING_NOTES.open : WAITING_NOTES.ready;
   // A receipt must not say so itself, and vanish.
-  const isAnswered = Boolean(correction) || Object.values(card.values).some((answer) => answer.trim());
+  const isAnswered = Boolean(correction) || hasAnswer(card);
   return {
     isPrivate: proposal.isPrivate && isAnswered,
     title: isRead ? `Expense: ${reading.vendor}${paid}`.slice(0, MAX_CARD_TITLE) : card.title,

@@ -30,7 +30,7 @@ it('brings all receipts that are found to a room for the books, which it sets up
   for (const _ of mails) models.reply(reading());
   const messageIds = [...mails.map(({ id }) => id), 'gone'];
   await expect(call({ messageIds }, { startedByItself: true })).rejects.toThrow('once in a chat');
-  const first = await call({ messageIds });
+  const first = await call({ messageIds, ownerSaid: 'Paid with the Mastercard' });
   expect(first).toMatchObject({ room: 'QuickBooks Accountant', taken: 2, notTaken: [{ messageId: 'gone' }] });
   expect(await call({ messageIds }, { startedByItself: true })).toMatchObject({ taken: 0, knownBefore: 2 });
 
@@ -39,5 +39,6 @@ it('brings all receipts that are found to a room for the books, which it sets up
     const imports = cards.map((card) => card.expenseCandidate?.action?.state ?? card.status);
     expect(imports.toSorted()).toEqual(['completed', 'pending_approval']);
   }, 30_000);
-  expect(models.requests[0]?.prompt).toContain(`From: ${shop}`);
+  for (const known of [`From: ${shop}`, ': Paid with the Mastercard'])
+    expect(models.requests[0]?.prompt).toContain(known);
 });

@@ -32,6 +32,7 @@ function gmailFor(workspaceId: string, askedIn: string | undefined) {
 
 async function sendAll(
   ids: readonly string[],
+  said: string | undefined,
   connectionId: string,
   { workspaceId, task, signal }: ToolExecutionContext,
 ) {
@@ -53,7 +54,7 @@ async function sendAll(
       continue;
     }
     try {
-      const mail = { programId: room.programId, account: channel?.account ?? '', messageId };
+      const mail = { programId: room.programId, account: channel?.account ?? '', messageId, said };
       const { isNew } = await handOffEmailToRoom(workspaceId, mail);
       if (isNew) taken++;
       else knownBefore++;
@@ -79,18 +80,24 @@ export const bookReceiptsTool = defineTool({
       .optional()
       .describe('As in Gmail, in the languages of the mails: "{receipt invoice order} newer_than:60d"'),
     messageIds: textsOrOne.optional(),
+    ownerSaid: z
+      .string()
+      .trim()
+      .max(500)
+      .optional()
+      .describe('What the owner has said of these purchases, such as the card that paid'),
   }),
   sideEffects: 'internal_write',
   reliability: 'idempotent_write',
   parallelSafe: false,
   preserveFullResult: true,
-  async run({ query, messageIds = [] }, context) {
+  async run({ query, messageIds = [], ownerSaid }, context) {
     const { workspaceId, task, signal } = context;
     const gmail = gmailFor(workspaceId, task.roomScope?.programId);
     if (!gmail)
       return { error: 'Gmail is not connected. The owner connects it under Settings > Connections.' };
     if (messageIds.length > MAX_MAILS) return { error: `At most ${MAX_MAILS} mails at once.` };
-    if (messageIds.length > 0) return sendAll(messageIds, gmail.id, context);
+    if (messageIds.length > 0) return sendAll(messageIds, ownerSaid, gmail.id, context);
     if (!query) return { error: 'Give a query to find the mails, or the ids of those to take.' };
     const found = { query, maxResults: MAX_FOUND };
     const { text, isError } = await callGmailText(gmail.id, 'gmail_search', found, signal);
