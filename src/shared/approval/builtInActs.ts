@@ -47,6 +47,7 @@ export const builtInActs: KnownActs = {
     title: `Hand ${Array.isArray(args.messageIds) ? `${args.messageIds.length} ${args.messageIds.length === 1 ? 'email' : 'emails'}` : 'these emails'} to the room for receipts?`,
     does: 'The room reads them and prepares each purchase. Nothing reaches your books before you approve it. If there is no such room yet, it is made, with an address that takes in receipts.',
     confirm: 'Hand them over',
+    labels: { ownerSaid: 'You said' },
     without: ['messageIds'],
   }),
   update_agent: {

@@ -98,7 +98,7 @@ function Failure({ run }: { run: RunState }) {
   // A run can fall short without any of its steps failing.
   const offered = failed.length > 0 ? failed : run.steps.slice(-1);
   return (
-    <MonitorRow kind={hasFailed ? 'Failed' : run.hasHeldBack ? 'Held back' : 'Problems'}>
+    <MonitorRow kind={hasFailed ? 'Failed' : run.hasHeldBack ? 'Held' : 'Problems'}>
       <p
         role="alert"
         className={`wrap-anywhere whitespace-pre-line ${hasFailed ? 'text-failed-ink' : 'text-needs-ink'}`}
