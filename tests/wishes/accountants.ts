@@ -163,7 +163,7 @@ export const papers: Wish = {
       answers: [
         { calls: [{ name: 'mcp_files_search_files', input: { path: '.', pattern: '**/*client*' } }] },
         {
-          from: ['recurs job output hook', 'client list.xlsx'],
+          from: ['due later becomes job output hook', 'client list.xlsx'],
           calls: [
             {
               name: 'output',

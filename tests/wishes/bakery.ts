@@ -118,7 +118,7 @@ export const baking: Wish = {
         },
         {
           from: [
-            'recurs job output hook',
+            'due later becomes job output hook',
             'orders@shopbuddy.example order 3101 for Wednesday 30 December',
             '3103 cancelled',
           ],

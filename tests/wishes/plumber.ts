@@ -42,7 +42,11 @@ export const jobs: Wish = {
           ],
         },
         {
-          from: ['no tool found', 'recurs job output hook', 'own mail addresses owner@example.com'],
+          from: [
+            'no tool found',
+            'due later becomes job output hook',
+            'own mail addresses owner@example.com',
+          ],
           calls: [
             {
               name: 'output',

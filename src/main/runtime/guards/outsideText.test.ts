@@ -93,7 +93,7 @@ test('the owner is not asked for a yes that would come to nothing', async () => 
     output('hook', { ...job, cron: '0 9 * * 1', agentId: 'Ann' }),
   ]);
   expect([asked, setUp()]).toEqual([[], []]);
-  expect(JSON.stringify(models.requests.at(-1))).toMatch(/no field.*schedule.*no cron expression.*no agent/s);
+  expect(JSON.stringify(models.requests.at(-1))).toMatch(/no field.*schedule.*is no schedule.*no agent/s);
 });
 
 test.each([
