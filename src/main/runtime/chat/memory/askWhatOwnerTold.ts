@@ -49,8 +49,8 @@ Answer with one JSON object and nothing else: {${FACT_FIELDS}}
 
 ${FACT_RULES}
 
-You see nothing else of the chat. A day that may belong to something whose date does not stand here ("on Friday", about a
-wedding or a visit) is not worked out: the fact has it as the owner said it, and no "until".`;
+You see nothing else of the chat. Work out no day that may belong to something whose date does not stand here ("on
+Friday", about a wedding or a visit): leave that fact out.`;
 
 /** What the owner's words may change: the facts that these and his earlier ones touch. */
 export const factsInQuestion = (workspaceId: string, words: string, isPrivate?: boolean): MemoryItem[] =>
