@@ -591,7 +591,7 @@ test('a run without anybody there holds a likely repetition back, says so, and a
   const { engine, stop } = startRealEngine();
   engine.startRun(runId);
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed_with_errors'));
-  expect(readRun(runId)?.error).toMatch(/“Send invoice” was held back.*Retry/);
+  expect(readRun(runId)?.error).toMatch(/“Send invoice” was held back.*Choose Review/);
   expect(calls()).toHaveLength(1);
 
   models.reply(post('Tuesday'));
@@ -622,7 +622,7 @@ test('a run without anybody there that sends one message and holds another back 
   await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
   expect(readRun(runId)).toMatchObject({
     status: 'completed_with_errors',
-    error: expect.stringMatching(/^The message to bob@b\.org was held back.*Retry/),
+    error: expect.stringMatching(/^The message to bob@b\.org was held back.*Choose Review/),
   });
   expect(hasHeldBack(readRun(runId)!)).toBe(true);
   expect(calls()).toMatchObject([expect.stringContaining('owner@a.org')]);
