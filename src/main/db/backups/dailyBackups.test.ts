@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, expect, it } from 'vitest';
 import { closeDb } from '../connection/current.ts';
@@ -38,26 +38,48 @@ it('makes one copy a day while the database is in use, and goes back to it when 
 });
 
 it('packs the copies before yesterday, and goes back to one of them when the newer ones are damaged', async () => {
-  const dbPath = join(temporaryFolder(), 'workspace.db');
+  const folder = temporaryFolder();
+  const dbPath = join(folder, 'workspace.db');
   const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
   open();
   const copies: string[] = [];
-  for (const daysAgo of [2, 1, 0]) {
+  for (const daysAgo of [3, 2, 1, 0]) {
     setAppSetting('greeting', `written ${daysAgo} days ago. ${'Flour is dearer. '.repeat(5000)}`);
     const madeAt = new Date(Date.now() - daysAgo * DAY);
     const copy = await backUpIfDue(madeAt.getTime());
     utimesSync(copy!, madeAt, madeAt);
     copies.push(copy!);
   }
-  const [packed, ...whole] = listBackups(dbPath).toReversed();
-  expect([packed, ...whole]).toEqual([`${copies[0]}.zst`, copies[1], copies[2]]);
-  expect(statSync(packed!).size).toBeLessThan(statSync(copies[1]!).size / 4);
+  const [oldest, packed, ...whole] = listBackups(dbPath).toReversed();
+  expect([oldest, packed, ...whole]).toEqual([`${copies[0]}.zst`, `${copies[1]}.zst`, copies[2], copies[3]]);
+  expect(statSync(packed!).size).toBeLessThan(statSync(copies[2]!).size / 4);
 
   closeDb();
   for (const path of [...whole, dbPath]) writeFileSync(path, 'damaged');
-  const day = new Date(Date.now() - 2 * DAY).toLocaleDateString('en-US', { month: 'long', day: 'numeric' });
+  truncateSync(packed!, statSync(packed!).size / 2);
+  const day = new Date(Date.now() - 3 * DAY).toLocaleDateString('en-US', { month: 'long', day: 'numeric' });
   expect(open().notice).toContain(day);
-  expect(getAppSetting('greeting')).toContain('written 2 days ago');
+  expect(getAppSetting('greeting')).toContain('written 3 days ago');
+  // What was unpacked in vain would fill the disk.
+  expect(readdirSync(folder).filter((name) => /partial|restoring/.test(name))).toEqual([]);
+});
+
+it('takes a copy for the oldest that was made while the clock was a week ahead', async () => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  open();
+  const now = Date.now();
+  setAppSetting('greeting', 'written while the clock was ahead');
+  const ahead = await backUpIfDue(now + 7 * DAY);
+  utimesSync(ahead!, new Date(now + 7 * DAY), new Date(now + 7 * DAY));
+  setAppSetting('greeting', 'written later');
+  expect(await backUpIfDue(now)).not.toBeNull();
+  expect(await backUpIfDue(Date.now() + DAY / 24)).toBeNull();
+
+  closeDb();
+  rmSync(dbPath);
+  open();
+  expect(getAppSetting('greeting')).toBe('written later');
 });
 
 it('keeps the last copy of each of seven days, however many updates there were on one of them', () => {

@@ -20,16 +20,20 @@ export const packedName = (backupPath: string): string => `${backupPath}${PACKED
 
 export const isPacked = (backupPath: string): boolean => backupPath.endsWith(packedName(EXTENSION));
 
-export const unpackedName = (packedPath: string): string => packedPath.slice(0, -PACKED.length);
-
-/** The backups of a database, newest first, also those that are packed; none when the folder cannot be read. */
-export function listBackups(dbPath: string): string[] {
+/**
+ * The backups of a database, newest first, also those that are packed; none when the folder cannot be read. One of a
+ * time to come is from before a clock that was ahead was set right, so it is older than all others.
+ */
+export function listBackups(dbPath: string, now = Date.now()): string[] {
   const prefix = `${basename(dbPath)}${MARKER}`;
-  return filesBeside(dbPath)
+  const present = `${prefix}${openTimestamp(now + 1)}`;
+  const names = filesBeside(dbPath)
     .filter((name) => name.startsWith(prefix) && (name.endsWith(EXTENSION) || isPacked(name)))
     .sort()
-    .reverse()
-    .map((name) => join(dirname(dbPath), name));
+    .reverse();
+  return [...names.filter((name) => name < present), ...names.filter((name) => name >= present)].map((name) =>
+    join(dirname(dbPath), name),
+  );
 }
 
 /** A backup that is still being written. It does not count as one until it is verified and renamed. */

@@ -23,9 +23,9 @@ export function keepDailyBackups(): () => void {
 export async function backUpIfDue(now = Date.now()): Promise<string | null> {
   if (!isDbAvailable()) return null;
   const { name: dbPath } = getSqlite();
-  const [newest] = listBackups(dbPath);
+  const [newest] = listBackups(dbPath, now);
   const age = newest === undefined ? Infinity : now - statSync(newest).mtimeMs;
-  // A copy of a later time is from before the clock was set back.
+  // Where all copies are of a later time, the clock was set back.
   if (age >= 0 && age < DUE_AFTER_MS) return null;
   for (const leftover of listUnfinishedBackups(dbPath)) rmSync(leftover);
   const destination = backupPathFor(dbPath, openTimestamp(now));

@@ -2,7 +2,7 @@ import { createReadStream, createWriteStream, renameSync, rmSync, statSync, utim
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { constants, createZstdCompress, createZstdDecompress } from 'node:zlib';
-import { packedName, syncFile, unfinished, unpackedName } from './files.ts';
+import { packedName, syncFile, unfinished } from './files.ts';
 
 /** A year of work fills most of a gigabyte, and seven whole copies of it most of a small disk. */
 
@@ -25,7 +25,11 @@ export async function packBackup(backupPath: string): Promise<void> {
     });
     await pipeline(createReadStream(copy, PIECE), createZstdDecompress(PIECE), count);
     if (size !== statSync(backupPath).size) throw new Error('The packed backup is not whole');
-    finish(copy, packed, backupPath);
+    syncFile(copy);
+    // By its time the owner is told from when his data is.
+    const { atime, mtime } = statSync(backupPath);
+    utimesSync(copy, atime, mtime);
+    renameSync(copy, packed);
     rmSync(backupPath);
   } catch (err) {
     rmSync(copy, { force: true });
@@ -33,18 +37,5 @@ export async function packBackup(backupPath: string): Promise<void> {
   }
 }
 
-/** The packed file stays. */
-export async function unpackBackup(packed: string): Promise<void> {
-  const backupPath = unpackedName(packed);
-  const copy = unfinished(backupPath);
-  await pipeline(createReadStream(packed, PIECE), createZstdDecompress(PIECE), createWriteStream(copy));
-  finish(copy, backupPath, packed);
-}
-
-/** With the time of the first file: by it the owner is told from when his data is. */
-function finish(copy: string, path: string, madeFrom: string): void {
-  syncFile(copy);
-  const { atime, mtime } = statSync(madeFrom);
-  utimesSync(copy, atime, mtime);
-  renameSync(copy, path);
-}
+export const unpackBackup = (packed: string, destination: string): Promise<void> =>
+  pipeline(createReadStream(packed, PIECE), createZstdDecompress(PIECE), createWriteStream(destination));

@@ -4,15 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { createLogger } from '#main/log/index.ts';
 import { noteRestore } from '../settings/lastRestore.ts';
 import { timestamp } from '../timestamp.ts';
-import {
-  companionsOf,
-  isPacked,
-  listBackups,
-  listQuarantined,
-  quarantinedName,
-  syncFile,
-  unpackedName,
-} from './files.ts';
+import { companionsOf, isPacked, listBackups, listQuarantined, quarantinedName, syncFile } from './files.ts';
 import { verifyBackup } from './verifyBackup.ts';
 
 const log = createLogger('database-backup');
@@ -21,24 +13,24 @@ const QUARANTINED_KEPT = 3;
 
 /** Puts the newest sound backup in place of the database, and returns it; null when none could be. */
 export function restoreLatestBackup(dbPath: string, openedAt: string): string | null {
-  const backup = listBackups(dbPath)
-    .values()
-    .map(unpacked)
-    .find((found) => found !== null && verifyBackup(found));
-  if (!backup) return null;
-  const copiedAt = timestamp(statSync(backup).mtimeMs);
-  const note = (copy: string) => noteRestore(copy, copiedAt);
-  return restoreBackup(dbPath, backup, openedAt, note) ? backup : null;
+  for (const backup of listBackups(dbPath)) {
+    const copiedAt = timestamp(statSync(backup).mtimeMs);
+    const note = (copy: string) => noteRestore(copy, copiedAt);
+    // Whether a packed one is sound shows once it is unpacked.
+    if (!isPacked(backup) && !verifyBackup(backup)) continue;
+    if (restoreBackup(dbPath, backup, openedAt, note)) return backup;
+    if (!isPacked(backup)) return null;
+  }
+  return null;
 }
 
-/** The backup itself, or one unpacked from it; null when that fails. */
-function unpacked(backup: string): string | null {
-  if (!isPacked(backup)) return backup;
+/** In a program of its own, for which the opening of the database waits. */
+function unpack(packed: string, destination: string): void {
   const program = fileURLToPath(new URL('./unpackProgram.ts', import.meta.url));
-  const { status, stderr } = spawnSync(process.execPath, [program, backup], { encoding: 'utf8' });
-  if (status === 0) return unpackedName(backup);
-  log.warn({ backup, stderr }, 'A packed backup could not be unpacked');
-  return null;
+  const { status, stderr } = spawnSync(process.execPath, [program, packed, destination], {
+    encoding: 'utf8',
+  });
+  if (status !== 0) throw new Error(`The backup could not be unpacked: ${stderr}`);
 }
 
 /**
@@ -54,7 +46,8 @@ export function restoreBackup(
   const replacement = `${dbPath}.restoring`;
   const undo: (() => void)[] = [];
   try {
-    copyFileSync(backup, replacement);
+    if (isPacked(backup)) unpack(backup, replacement);
+    else copyFileSync(backup, replacement);
     if (!verifyBackup(replacement)) throw new Error('The copy of the backup is damaged');
     prepare?.(replacement);
     syncFile(replacement);
