@@ -86,6 +86,46 @@ function wordsOf(text: string): Map<string, Word> {
   return words;
 }
 
+/** Amounts, dates, times and phone numbers, whatever stands between their digits. */
+const DIGITS = /\d+(?:[ \u00A0\u202F.,:'’/-]\d+)*/g;
+const SPACED_FIGURE = /(?<![\d.,])\d{1,3}(?:[ \u00A0\u202F]\d{3})+(?:[.,]\d+)?(?!\d)/g;
+
+/** Without the "mailto:" of a link. Looked for from the beginning of a word only: some texts hold whole files. */
+const ADDRESS = /(?<![\p{L}\p{N}._+'’-])[\p{L}\p{N}._+'’-]+@[\p{L}\p{N}.-]*[\p{L}\p{N}]/gu;
+
+const joined = (digits: readonly string[]): string => digits.join('').replace(/^0+(?=\d)/, '');
+
+/**
+ * Of a draft's addresses and figures those that the texts hold in no other form either. "14.03.2026" may stand there as
+ * "2026-03-14" or "March 14", "1 850,00" as "1850.00", "1042" as "INV-1042", "14.30" as "14:30".
+ */
+function foundNowhere(words: readonly string[], draft: string, read: readonly { text: string }[]): string[] {
+  if (words.length === 0) return [];
+  const held = new Set<string>();
+  for (const { text } of read) {
+    for (const [address] of text.matchAll(ADDRESS)) held.add(address.toLowerCase());
+    for (const [found] of text.matchAll(DIGITS)) {
+      const parts = found.split(/\D/);
+      for (const from of parts.keys())
+        for (const count of [1, 2, 3]) held.add(joined(parts.slice(from, from + count)));
+    }
+  }
+  const isHeld = (figure: string): boolean => {
+    const [address] = figure.match(ADDRESS) ?? [];
+    if (address) return held.has(address.toLowerCase());
+    const parts = figure.split(/\D/);
+    // "2.5" is not held by a 25.
+    if ((parts.length === 1 || joined(parts).length > 3) && held.has(joined(parts))) return true;
+    // Of a date the month may be a word.
+    const isDate = /^\d{1,2}\.\d{1,2}\.\d{2,4}$/.test(figure);
+    return isDate && parts.every((part) => Number(part) <= 12 || held.has(joined([part])));
+  };
+  const spaced = new Set(
+    (draft.match(SPACED_FIGURE) ?? []).filter(isHeld).flatMap((figure) => figure.split(/\s/)),
+  );
+  return words.filter((word) => !spaced.has(word) && !isHeld(word));
+}
+
 /** What a chat remembers of earlier results, and what was told of long ones, may end before the figure. */
 const IS_CUT = /\[(?:truncated|Shortened)\b/;
 
@@ -98,19 +138,22 @@ function passagesFor(
   sources: readonly CriticSource[],
   texts: readonly string[],
 ): CriticSource[] {
-  const [whole, told] = [Infinity, CRITIC_SOURCE_CHAR_CAP].map((length) =>
-    sources.map(({ content }) => plainText(content?.slice(0, length) ?? '')),
-  ) as [string[], string[]];
+  const told = sources.map(({ content }) => plainText(content?.slice(0, CRITIC_SOURCE_CHAR_CAP) ?? ''));
   const shown = new Set(wordsOf([describeToday(new Date()), ...told].join('\n')).keys());
   const wanted = wordsOf(plainText(draft));
   let left = MAX_SEARCHED_CHARS;
-  const searched = texts.filter(({ length }) => (left -= length) >= 0);
-  const read = [...searched.map(plainText), ...whole].map((text) => ({ text, words: wordsOf(text) }));
-  const all = [wanted, shown, ...read.map(({ words }) => words)];
+  const all = [...new Set([...texts, ...sources.map(({ content }) => content ?? '')])];
+  const searched = all.filter(({ length }) => {
+    if (length > left) return false;
+    left -= length;
+    return true;
+  });
+  const read = searched.map(plainText).map((text) => ({ text, words: wordsOf(text) }));
+  const known = [wanted, shown, ...read.map(({ words }) => words)];
   const isTelling = (word: string) =>
     // A name is written small nowhere.
     /\p{N}\.?\p{N}|@/u.test(word) ||
-    (/^\p{Lu}\p{L}/u.test(word) && !all.some((words) => words.has(word.toLowerCase())));
+    (/^\p{Lu}\p{L}/u.test(word) && !known.some((words) => words.has(word.toLowerCase())));
   let passages = '';
   const unread: string[] = [];
   for (const [meaning, { word }] of wanted) {
@@ -127,14 +170,15 @@ function passagesFor(
     }
   }
   const isWhole =
-    texts.length > 0 && searched.length === texts.length && !texts.some((text) => IS_CUT.test(text));
+    texts.length > 0 && searched.length === all.length && !texts.some((text) => IS_CUT.test(text));
+  const nowhere = isWhole ? foundNowhere(unread, draft, read) : [];
   return [
     { title: 'Passages from what else the author has read', content: passages },
     {
       title: 'In the draft, but in nothing that the author has read, nor in what is left out here',
       content:
-        isWhole && unread.length > 0
-          ? `${unread.join('; ')}\nReport those that cannot have been worked out from the sources.`
+        nowhere.length > 0
+          ? `${nowhere.join('; ')}\nReport those that cannot have been worked out from the sources.`
           : '',
     },
   ];
