@@ -56,7 +56,7 @@ it('packs the copies before yesterday, and goes back to one of them when the new
 
   closeDb();
   for (const path of [...whole, dbPath]) writeFileSync(path, 'damaged');
-  truncateSync(packed!, statSync(packed!).size / 2);
+  truncateSync(packed!, 10_000);
   const day = new Date(Date.now() - 3 * DAY).toLocaleDateString('en-US', { month: 'long', day: 'numeric' });
   expect(open().notice).toContain(day);
   expect(getAppSetting('greeting')).toContain('written 3 days ago');

@@ -41,6 +41,7 @@ const keptFile = (notice: string | null) => /is kept at (.+)\.$/.exec(notice ?? 
 it.each([
   ['is no database', (path: string) => writeFileSync(path, garbage)],
   ['lost its end', (path: string) => truncateSync(path, statSync(path).size / 2)],
+  ['was left empty', (path: string) => truncateSync(path, 0)],
 ])('goes back to the newest sound copy when the file %s', (_case, damage) => {
   const { dbPath, open } = installation({ updates: 2 });
   damage(dbPath);

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { createLogger } from '#main/log/index.ts';
 import { listBackups, openTimestamp, quarantinedName } from '../backups/files.ts';
 import { quarantineDatabase, restoreLatestBackup } from '../backups/restore.ts';
-import { verifyBackup } from '../backups/verifyBackup.ts';
+import { isEmptyDatabase, verifyBackup } from '../backups/verifyBackup.ts';
 import {
   DatabaseOpenError,
   DbNewerThanAppError,
@@ -26,9 +26,11 @@ export interface OpenedDatabase {
  * database is replaced by its newest sound backup first. Throws errors whose message is for the owner.
  */
 export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): OpenedDatabase {
-  // Without its file, an owner's workspace would seem to be empty.
-  const isMissing = !existsSync(dbPath) && listBackups(dbPath).length > 0;
-  const recovered = isMissing ? replaceDamagedDatabase(dbPath, openedAt(options), 'missing') : null;
+  // Without its file, or with one that a power cut has emptied, an owner's workspace would seem to be empty.
+  const isMissing = !existsSync(dbPath);
+  const isLost = (isMissing || isEmptyDatabase(dbPath)) && listBackups(dbPath).length > 0;
+  const trouble = isMissing ? 'missing' : 'damaged';
+  const recovered = isLost ? replaceDamagedDatabase(dbPath, openedAt(options), trouble) : null;
   try {
     initDb(dbPath, options);
     return { notice: recovered };
