@@ -109,6 +109,7 @@ test('a call that could not be noted down never leaves', async () => {
 test.each([
   ['Recipient is not valid', false],
   ['429 Too many requests', false],
+  ['Gmail: request failed, reason: connect ETIMEDOUT 192.0.2.1:443', false],
   ['Gmail: request timed out', true],
   ['read ECONNRESET', true],
   ['Gmail: request failed, reason: socket hang up', true],

@@ -14,7 +14,7 @@ const REFUSED_BEFORE_SENDING = new Set(['ToolCallRefusedError', 'ReauthRequiredE
 /** What MCP servers answer when they know no such tool or cannot read its arguments. */
 const REFUSED_BY_SERVER = new Set<unknown>([-32601, -32602]);
 const NOT_TAKEN =
-  /econnrefused|enotfound|eai_again|rate.?limit|too many requests|overloaded|service unavailable|not connected|(?:http|status|code)\W{1,3}(?:429|503|529)\b/i;
+  /econnrefused|enotfound|eai_again|\bconnect etimedout\b|rate.?limit|too many requests|overloaded|service unavailable|not connected|(?:http|status|code)\W{1,3}(?:429|503|529)\b/i;
 /** How a server words it that it stopped waiting for its service, or lost it in the middle of a request. */
 const GIVEN_UP =
   /\babort|\bterminated\b|premature close|(?:connection|side) (?:was )?(?:closed|lost|reset)|did not answer in time|may have been saved/i;
