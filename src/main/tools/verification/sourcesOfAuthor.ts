@@ -178,7 +178,8 @@ function passagesFor(
       title: 'In the draft, but in nothing that the author has read, nor in what is left out here',
       content:
         nowhere.length > 0
-          ? `${nowhere.join('; ')}\nReport those that cannot have been worked out from the sources.`
+          ? // Of a long list the end is cut off.
+            `Report those that cannot have been worked out from the sources:\n${nowhere.join('; ')}`
           : '',
     },
   ];

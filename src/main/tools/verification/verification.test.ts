@@ -184,7 +184,9 @@ test('the critic reads whole lines of a list, also of one that a tool has answer
   expect(quoted).toContain('Sign 41: 41,450.75 net');
   expect(rows).toEqual(expect.arrayContaining(quoted));
   // What is made up could otherwise stand in a part that the critic does not see.
-  expect(models.requests[0]?.prompt).toMatch(/in nothing that the author has read.*\n2\.5\n/);
+  expect(models.requests[0]?.prompt).toMatch(
+    /in nothing that the author has read.*\nReport those .*:\n2\.5\n/,
+  );
 });
 
 test('a figure that the author has read in another form is not taken for made up', async () => {
@@ -194,7 +196,9 @@ test('a figure that the author has read in another form is not taken for made up
   const draft = `Am 14.03.2024 um 14.30 Uhr: 12 kg für 1 850,00 EUR mit 19 %. Rechnung 1042, Telefon 0171 2345678.
 March 14, 2024, [Ada](mailto:Ada@berg.example), and 149.21 that nobody has named.`;
   await check(draft, { attempt: 1, textsRead: () => [JSON.stringify(read)] });
-  expect(models.requests[0]?.prompt).toMatch(/in nothing that the author has read.*\n149\.21\n/);
+  expect(models.requests[0]?.prompt).toMatch(
+    /in nothing that the author has read.*\nReport those .*:\n149\.21\n/,
+  );
 });
 
 const table = (...rows: string[]) => rows.join('\n');
