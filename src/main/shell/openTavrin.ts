@@ -14,7 +14,9 @@ import {
   isDbAvailable,
   keepDailyBackups,
   openWorkspaceDatabase,
+  raiseDataNotice,
   runDeferredIntegrityCheck,
+  timestamp,
 } from '#main/db/index.ts';
 import { documentTools } from '#main/documents/index.ts';
 import { engineTools, hasStandingWork } from '#main/engine/index.ts';
@@ -158,7 +160,12 @@ function tellThatWorkGoesOn(): void {
 function openDatabase(dbPath: string): void {
   try {
     const { notice } = openWorkspaceDatabase(dbPath, { appVersion: versionIn(projectDir) });
-    if (notice) void desktop.showErrorBox('Your data', notice);
+    if (notice)
+      raiseDataNotice({
+        id: `replaced:${timestamp()}`,
+        title: 'Your data is not as you left it',
+        text: notice,
+      });
   } catch (error) {
     throw new DatabaseStartError(error);
   }
