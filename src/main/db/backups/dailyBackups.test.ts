@@ -64,6 +64,15 @@ it('packs the copies before yesterday, and goes back to one of them when the new
   expect(readdirSync(folder).filter((name) => /partial|restoring/.test(name))).toEqual([]);
 });
 
+it('copies what a new owner has set up in his first hour', async () => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  const hours = [0, 0.25, 1, 2];
+  const copies = [];
+  for (const hour of hours) copies.push(await backUpIfDue(Date.now() + (hour * DAY) / 24));
+  expect(copies.map((copy) => copy !== null)).toEqual([true, false, true, false]);
+});
+
 it('takes a copy for the oldest that was made while the clock was a week ahead', async () => {
   const dbPath = join(temporaryFolder(), 'workspace.db');
   const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });

@@ -23,10 +23,11 @@ export function keepDailyBackups(): () => void {
 export async function backUpIfDue(now = Date.now()): Promise<string | null> {
   if (!isDbAvailable()) return null;
   const { name: dbPath } = getSqlite();
-  const [newest] = listBackups(dbPath, now);
+  const [newest, ...older] = listBackups(dbPath, now);
   const age = newest === undefined ? Infinity : now - statSync(newest).mtimeMs;
   // Where all copies are of a later time, the clock was set back.
-  if (age >= 0 && age < DUE_AFTER_MS) return null;
+  // The first one is made before the owner has set anything up.
+  if (age >= 0 && age < (older.length > 0 ? DUE_AFTER_MS : HOUR_MS / 2)) return null;
   for (const leftover of listUnfinishedBackups(dbPath)) rmSync(leftover);
   const destination = backupPathFor(dbPath, openTimestamp(now));
   const isWhole = await copyInThread(dbPath, destination);
