@@ -2,6 +2,7 @@ import { renameSync, rmSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
 import Database from 'better-sqlite3';
 import { createLogger } from '#main/log/index.ts';
+import { makeRoomForBackup } from './deleteOldBackups.ts';
 import { isPacked, listBackups, syncFile, unfinished } from './files.ts';
 import { packBackup } from './packing.ts';
 import { verifyBackup } from './verifyBackup.ts';
@@ -22,6 +23,8 @@ for (const backup of listBackups(dbPath).slice(1)) {
     log.warn({ err, backup }, 'An older backup stays unpacked');
   }
 }
+
+makeRoomForBackup(dbPath);
 
 const sqlite = new Database(dbPath, { readonly: true, fileMustExist: true });
 let isWhole = false;

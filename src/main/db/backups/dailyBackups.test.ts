@@ -1,11 +1,12 @@
 import { readdirSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterEach, expect, it } from 'vitest';
 import { closeDb } from '../connection/current.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { openWorkspaceDatabase } from '../opening/openWorkspaceDatabase.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
-import { deleteOldBackups } from './deleteOldBackups.ts';
+import { deleteOldBackups, makeRoomForBackup } from './deleteOldBackups.ts';
 import { backupPathFor, listBackups, openTimestamp } from './files.ts';
 import { backUpIfDue } from './keepDailyBackups.ts';
 
@@ -100,4 +101,22 @@ it('keeps the last copy of each of seven days, however many updates there were o
   deleteOldBackups(dbPath, at(9, 12));
   const kept = [at(9, 12), at(9, 11), at(9, 10), ...[8, 7, 6, 5, 4, 3].map((day) => at(day, 9))];
   expect(listBackups(dbPath).map((path) => basename(path))).toEqual(kept.map((path) => basename(path)));
+});
+
+it.each([
+  { free: 100, kept: [4, 3, 2, 1] },
+  { free: 50, kept: [4, 3, 2] },
+  { free: 5, kept: [4] },
+  { free: 1, kept: [4, 3, 2, 1], because: 'nothing would be gained' },
+  { free: 50, kept: [4, 3, 2, 1], because: 'the newest is damaged', isDamaged: true },
+])('with room for $free of 100 bytes it keeps the copies $kept', ({ free, kept, isDamaged }) => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  const copyOf = (day: number) => backupPathFor(dbPath, openTimestamp(Date.UTC(2026, 2, day)));
+  const sizes = [50, 15, 30];
+  for (const [index, size] of sizes.entries()) writeFileSync(copyOf(index + 1), 'x'.repeat(size));
+  writeFileSync(dbPath, 'x'.repeat(100));
+  if (isDamaged) writeFileSync(copyOf(4), 'damaged');
+  else new Database(copyOf(4)).exec('CREATE TABLE notes (text)').close();
+  makeRoomForBackup(dbPath, free);
+  expect(listBackups(dbPath)).toEqual(kept.map(copyOf));
 });
