@@ -92,11 +92,15 @@ async function report(
   // A room's interview is talk, and what a search for bids collects is told once, by the search.
   const isPart = run.inputs.roomRequestKind === 'setup' || runHosts.settlement(run) !== null;
   // Home's card and the run's summary come of one question.
-  const summary = isPart ? SILENT_SUMMARY : (summaryOfRun(finished) ?? firstLines(workspaceId, content));
+  const isUnfinished = status === 'completed_with_errors' && !isPart;
+  // A model that knows only the answer may call a run done that is not, and no model is asked beyond the budget.
+  const isInOwnWords = isUnfinished || !withinBudget(workspaceId);
+  const summary = isPart
+    ? SILENT_SUMMARY
+    : (summaryOfRun(finished) ?? (isInOwnWords ? firstLines(content) : undefined));
   const { error } = readRun(runId) ?? run;
   // What waits for the owner's yes has a card of its own.
   const isHeldBack = hasHeldBack(readRun(runId) ?? run);
-  const isUnfinished = status === 'completed_with_errors' && !isPart;
   const fellShort = isUnfinished && !isHeldBack;
   const known =
     isUnfinished && summary
@@ -151,10 +155,10 @@ const MARKUP = /^[\s#>*+-]+|\*\*|`/g;
 const plainLines = (content: string): string[] =>
   content.split('\n').flatMap((line) => line.replaceAll(MARKUP, '').trim() || []);
 
-/** Once the budget is used up no model may sum a run up. It was paid for, so it is told in its own first words. */
-function firstLines(workspaceId: string, content: string): RunSummary | undefined {
+/** What a run has found, in its own first words. */
+function firstLines(content: string): RunSummary | undefined {
   const [headline, ...rest] = plainLines(content);
-  if (!headline || withinBudget(workspaceId)) return undefined;
+  if (!headline) return undefined;
   const teaser = (headline.length > 80 ? [headline, ...rest] : rest).join(' ');
   return {
     headline: headline.slice(0, 80).toWellFormed(),

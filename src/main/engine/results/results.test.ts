@@ -247,6 +247,12 @@ describe('of a run that ended with errors', () => {
     );
   });
 
+  it('is told in its own words, and by no model, where its agent has not summed it up', async () => {
+    await end('');
+    const told = { headline: `${content} (not all done)`, teaser: 'The mail to Berta was not sent.' };
+    await vi.waitFor(() => expect(cards()).toMatchObject([told]));
+  });
+
   it('stays as urgent as its agent found it', async () => {
     const headline = 'Mr Abbott may ride again from Monday on, but neither jump nor gallop until May';
     await end(`{"headline": "${headline}", "teaser": "Tell him today.", "severity": "critical"}`);
