@@ -96,6 +96,10 @@ export const presentDocument: Presenter = (input) => {
 export const questionOf = ({ title }: ApprovalPresentation): string =>
   title.endsWith('?') ? title : `${title}?`;
 
+/** A message that is turned down is not written again: "Not now" would promise that it comes back. */
+export const declineLabelOf = ({ writtenAt }: Readonly<Record<string, unknown>>): string =>
+  writtenAt === undefined ? 'Not now' : "Don't send";
+
 /** In the order in which they are asked; the first that knows a call describes it. */
 export const PRESENTERS: readonly Presenter[] = [
   presentVendor,

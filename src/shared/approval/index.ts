@@ -14,7 +14,12 @@ export type {
   EditChange,
   KnownOfCall,
 } from './approvalPresentation.ts';
-export { actAsFact, buildApprovalPresentation, questionOf } from './buildApprovalPresentation.ts';
+export {
+  actAsFact,
+  buildApprovalPresentation,
+  declineLabelOf,
+  questionOf,
+} from './buildApprovalPresentation.ts';
 export {
   buildFinancialSummary,
   isFinancialTxnArgs,

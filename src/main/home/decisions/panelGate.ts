@@ -2,6 +2,7 @@
 import {
   approvalArgAt,
   buildApprovalPresentation,
+  declineLabelOf,
   formatFriendlyDate,
   questionOf,
   valueInWords,
@@ -120,7 +121,7 @@ export function panelGate(panel: PendingInput, answering: (answer: string) => De
   if (approval) {
     const choices = [
       action('approve', 'Approve', { action: 'approve' }, 'primary'),
-      action('reject', 'Not now', { _cancelled: true }),
+      action('reject', declineLabelOf(props), { _cancelled: true }),
     ];
     return {
       ...gate,

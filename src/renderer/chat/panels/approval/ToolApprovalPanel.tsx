@@ -3,7 +3,12 @@ import { useState } from 'react';
 import { z } from 'zod';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
-import { buildApprovalPresentation, questionOf, type ApprovalPresentation } from '#shared/approval/index.ts';
+import {
+  buildApprovalPresentation,
+  declineLabelOf,
+  questionOf,
+  type ApprovalPresentation,
+} from '#shared/approval/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { WrittenEarlier } from '../WrittenEarlier.tsx';
@@ -36,6 +41,7 @@ export function ToolApprovalPanel({
   const card = buildApprovalPresentation({ toolName, args, ...context });
   const edit = useDocumentEdit(toolName, args);
   const reason = textOf(props.reason);
+  const declineLabel = declineLabelOf(props);
   const allowable = AllowableSchema.safeParse(props.allowable).data;
 
   const people = isChanged ? 'exactly these people' : allowable?.people.join(' and ');
@@ -83,7 +89,7 @@ export function ToolApprovalPanel({
           </Button>
         )
       }
-      hint={variant !== 'workbench' && scope === 'chat' && <ChangesHint cancelLabel="Not now" />}
+      hint={variant !== 'workbench' && scope === 'chat' && <ChangesHint cancelLabel={declineLabel} />}
       lead={
         allows && (
           // With the answers, of which it is a part: under a long request it would be overlooked.
@@ -103,7 +109,7 @@ export function ToolApprovalPanel({
           <AnswerButton variant="go" disabled={!request.isSendable} onClick={approve}>
             {card.confirmLabel}
           </AnswerButton>
-          <AnswerButton onClick={onCancel}>Not now</AnswerButton>
+          <AnswerButton onClick={onCancel}>{declineLabel}</AnswerButton>
           {/* It approves the requests as the agent has written them. */}
           {onApproveAll && props.forceConfirm !== true && !isChanged && !isEditing && (
             <AnswerButton variant="quiet" onClick={onApproveAll} className="order-1 ml-auto">
