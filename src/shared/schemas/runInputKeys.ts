@@ -3,3 +3,6 @@ export const FAILURE_CAUSE_INPUT_KEY = '_failureCause';
 
 /** The input of an interrupted run that says when it is tried again by itself. */
 export const RETRY_AT_INPUT_KEY = '_retryAt';
+
+/** The input of a run that has held something back, and lacks more than the owner's yes. */
+export const FELL_SHORT_INPUT_KEY = '_fellShort';

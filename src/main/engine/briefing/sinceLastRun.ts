@@ -1,9 +1,7 @@
-import { and, desc, eq, lt, or } from 'drizzle-orm';
-import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
-import { waitsForYes } from '../checks/heldMessages.ts';
+import { lastCompleteRun } from '../checks/lastCompleteRun.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import type { RunRow } from '../runs.ts';
 
@@ -17,20 +15,7 @@ const SEEN_TOOLS = new Set(['filter_unseen', 'mark_seen']);
 export function sinceLastRun(run: RunRow): string | undefined {
   const { playbookId, triggerKind, startTime } = run;
   if (!playbookId || triggerKind !== 'schedule' || run.mode === 'rehearsal') return undefined;
-  const last = getDb()
-    .select({ id: runs.id, startTime: runs.startTime, briefingText: runs.briefingText })
-    .from(runs)
-    .where(
-      and(
-        eq(runs.playbookId, playbookId),
-        lt(runs.startTime, startTime),
-        // One that fell short may not have read everything.
-        or(eq(runs.status, 'completed'), waitsForYes()),
-      ),
-    )
-    .orderBy(desc(runs.startTime))
-    .limit(1)
-    .get();
+  const last = lastCompleteRun(playbookId, startTime);
   if (!last) return undefined;
   const at = new Date(last.startTime).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
   const used = [...new Set(readStepEvents(last.id).flatMap(seenStreamOf))];

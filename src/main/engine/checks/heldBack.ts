@@ -19,7 +19,9 @@ const ALLOW_IN_ROOM =
   'Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
 const RETRY = 'Choose Review, and it asks you where it needs your approval.';
 const SHOWN = 'Choose Review to read it, and send it or not.';
+const AGAIN = 'Choose Review again once that is mended.';
 const MAX_ADDRESSEE_CHARS = 60;
+const MAX_FAILURE_CHARS = 200;
 
 type ToolResult = AgentEventOf<'tool_result'>;
 
@@ -50,7 +52,7 @@ export function heldBackReason(
       !foundNothing && mayNotAct(run, playbook) && toolsNeededBy(playbook).find(hasConsequences);
     return leftOut ? reasonFor(leftOut, '', RETRY) : undefined;
   }
-  const { result, input, addressees } = held;
+  const { result, input, addressees, failure } = held;
   const more = others.length > 0 && countOf(others.length, 'more call');
   const question = ASKING_TOOLS.has(result.tool) && isRecord(input) && textOf(input.question);
   if (question) {
@@ -61,11 +63,14 @@ export function heldBackReason(
   const next = mayAllow ? ALLOW_IN_ROOM : RETRY;
   const people = addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed();
   if (people && toolRegistry.getSideEffects(result.tool) === 'external_send') {
-    const what = more ? `${people} and ${more} were` : `${people} was`;
-    return `The message to ${what} held back, since nobody was there to approve it. ${mayAllow ? next : SHOWN}`;
+    const who = more ? `${people} and ${more}` : people;
+    if (failure) return `The message to ${who} could not leave: ${failure} ${AGAIN}`;
+    return `The message to ${who} ${more ? 'were' : 'was'} held back, since nobody was there to approve it. ${mayAllow ? next : SHOWN}`;
   }
-  const details = [people && `to ${people}`, more && `and ${more}`].filter(Boolean);
-  return reasonFor(result.tool, details.join(', '), next);
+  const details = [people && `to ${people}`, more && `and ${more}`].filter(Boolean).join(', ');
+  return failure
+    ? `“${readableName(bareToolName(result.tool))}” could not be done${details && ` (${details})`}: ${failure} ${AGAIN}`
+    : reasonFor(result.tool, details, next);
 }
 
 /**
@@ -96,6 +101,8 @@ export interface HeldCall {
   /** Where in the run it was asked for, and where it was held back. */
   askedAt: number;
   place: number;
+  /** Why it could not be done when the owner had come back for it. */
+  failure?: string;
 }
 
 /** Each once, and without those that have been done since, or that the owner did not want. */
@@ -108,8 +115,12 @@ export function callsHeldBack(events: readonly AgentEvent[]): HeldCall[] {
     if (event.type === 'tool_call') calls.set(event.id, event);
     if (event.type !== 'tool_result') continue;
     const isHeld = wasHeldBack(event);
-    if (!isHeld && (waiting.length === 0 || (event.outcome !== 'ok' && !event.declined))) continue;
     const { input, repeats } = calls.get(event.id) ?? {};
+    if (!isHeld && event.outcome !== 'ok' && !event.declined) {
+      const failure = whyFailed(event.output);
+      waiting = waiting.map((call) => (call.result.id === repeats ? { ...call, failure } : call));
+      continue;
+    }
     const addressees = isRecord(input) ? addresseesOf(input) : [];
     const call = { result: event, input, addressees, askedAt: requested.get(event.id) ?? place, place };
     // Whatever the owner has changed in it, the address included.
@@ -118,6 +129,16 @@ export function callsHeldBack(events: readonly AgentEvent[]): HeldCall[] {
     if (isHeld) waiting.push(call);
   }
   return waiting;
+}
+
+/** The first sentence: what follows tells the agent what to do. */
+function whyFailed(output: unknown): string {
+  const error = (isRecord(output) && textOf(output.error)) || 'It failed';
+  const [first = ''] = error.split(/(?<=[.!?])\s/);
+  return `${first
+    .slice(0, MAX_FAILURE_CHARS)
+    .toWellFormed()
+    .replace(/[.!?]$/, '')}.`;
 }
 
 /** The same call does, and a message to the same people about the same matter: it says it in better words. */

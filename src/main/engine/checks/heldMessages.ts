@@ -20,7 +20,9 @@ const log = createLogger('held-messages');
 
 const { workspaceId: ofWorkspace, status, dismissedAt, startTime } = runs;
 
-/** 1 while it waits, 0 once the owner has looked at it. Spelt as in its index, which SQLite uses for no parameter. */
+/**
+ * 1 while it waits, 0 from when the owner has taken it up. Spelt as in its index, which SQLite uses for no parameter.
+ */
 export const heldBackMark = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${sql.raw(`'$.${HELD_BACK_INPUT_KEY}'`)} END`;
 
 /**
@@ -28,7 +30,7 @@ export const heldBackMark = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs
  * these few: other runs have ended with errors for years.
  */
 export const waitsForYes = (): SQL | undefined =>
-  and(sql`+${status} = 'completed_with_errors'`, isNull(dismissedAt), sql`${heldBackMark} = 1`);
+  and(sql`+${status} IN ('completed_with_errors', 'failed')`, isNull(dismissedAt), sql`${heldBackMark} = 1`);
 
 const allThatWait = (...conditions: SQL[]): RunRow[] =>
   getDb()

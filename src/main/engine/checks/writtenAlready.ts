@@ -1,5 +1,5 @@
 import { and, eq, gte, ne, sql } from 'drizzle-orm';
-import { getDb, timestamp, workflowRuns as runs } from '#main/db/index.ts';
+import { getDb, runCommands, timestamp, workflowRuns as runs } from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -7,7 +7,7 @@ import { readStepEvents } from '../loop/stepRow.ts';
 import { addresseesOf, answeredMessage } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
 import { callsHeldBack, type HeldCall } from './heldBack.ts';
-import { heldBackMark, runsWithMessages } from './heldMessages.ts';
+import { runsWithMessages } from './heldMessages.ts';
 
 const { workspaceId: ofWorkspace, playbookId, startTime } = runs;
 
@@ -39,7 +39,7 @@ export function writtenAlready({
 
 const REMEMBERED_FOR_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** Runs of a job that the owner has retried to see what they had held back. */
+/** Runs of a job in which the owner was asked something and has answered. */
 const runsDecided = (workspaceId: string, job: string): RunRow[] =>
   getDb()
     .select()
@@ -49,7 +49,7 @@ const runsDecided = (workspaceId: string, job: string): RunRow[] =>
         eq(playbookId, job),
         gte(startTime, timestamp(Date.now() - REMEMBERED_FOR_MS)),
         eq(sql`+${ofWorkspace}`, workspaceId),
-        eq(heldBackMark, 0),
+        sql`EXISTS (SELECT 1 FROM ${runCommands} WHERE ${runCommands.runId} = ${runs.id} AND ${runCommands.type} = 'provide_input')`,
       ),
     )
     .all();

@@ -3,13 +3,14 @@ import { getDb, isOutsideTrouble, llmUsage, timestamp } from '#main/db/index.ts'
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { explainModelFailure, modelFailureIn } from '#main/models/index.ts';
-import { FAILURE_CAUSE_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
+import { FAILURE_CAUSE_INPUT_KEY, FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
 import { listRepairEventsForRun } from '#main/oversight/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { runHosts } from '../hosts.ts';
+import { heldBackReason } from '../checks/heldBack.ts';
 import { causeOfFailure } from '../triggers/holds/causes.ts';
 import { holdAfterFailure } from '../triggers/holds/hookHolds.ts';
 import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
@@ -21,7 +22,8 @@ import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { roomStreamEvents } from '../streams/RoomStreamEvents.ts';
 import { recordCardBlocker } from './recordCardBlocker.ts';
-import { writeStep } from './stepRow.ts';
+import { readPreparedPlaybook } from './preparedPlaybook.ts';
+import { readStepEvents, writeStep } from './stepRow.ts';
 
 const log = createLogger('run-loop');
 
@@ -58,6 +60,8 @@ export function finishRun(
   const status = verdict.status === 'failed' || shortfall ? 'completed_with_errors' : 'completed';
   const cost = totalCost(run, costUsd);
   const error = shortfall || (status === 'completed' ? null : verdict.notes.join('\n'));
+  const isShort = Boolean(ending.shortfall) || verdict.status === 'failed';
+  const marks = { [HELD_BACK_INPUT_KEY]: true, [FELL_SHORT_INPUT_KEY]: isShort };
   const isRepaired = listRepairEventsForRun(run.id).some(({ outcome }) => outcome === 'fixed');
   getDb().transaction(() => {
     writeStep(stepId, { status: isRepaired ? 'repaired' : 'completed', endTime: timestamp() });
@@ -67,7 +71,7 @@ export function finishRun(
       error,
       pendingInput: null,
       verifierVerdict: verdict,
-      ...(heldBack && { inputs: { ...readRun(run.id)?.inputs, [HELD_BACK_INPUT_KEY]: true } }),
+      ...(heldBack && { inputs: { ...readRun(run.id)?.inputs, ...marks } }),
     });
   });
   context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex, costUsd });
@@ -101,8 +105,22 @@ export function failRun(context: EngineContext, run: RunRow, error: unknown): vo
       return;
     case undefined:
       noteCause(run, error);
-      endAsFailed(context, run, explainModelFailure(modelFailureIn(error)?.error, 'run') ?? message);
+      endAsFailed(
+        context,
+        run,
+        keepWaiting(run, explainModelFailure(modelFailureIn(error)?.error, 'run') ?? message),
+      );
   }
+}
+
+/** What the owner had come back for, and could not be done now, goes on waiting for him. */
+function keepWaiting(run: RunRow, reason: string): string {
+  const inputs = readRun(run.id)?.inputs ?? {};
+  if (inputs[HELD_BACK_INPUT_KEY] !== false) return reason;
+  const waiting = heldBackReason(run, readPreparedPlaybook(run), readStepEvents(run.id), true);
+  if (!waiting) return reason;
+  writeRun(run.id, { inputs: { ...inputs, [HELD_BACK_INPUT_KEY]: true } });
+  return `${reason.replace(/\.?$/, '.')} ${waiting}`;
 }
 
 /** For the button that ends it. */

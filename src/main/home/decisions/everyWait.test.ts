@@ -422,7 +422,7 @@ it.each<[string, () => unknown, object]>([
       addRun('older', 'Digest', 0, heldBack);
       addRun('retried', 'Digest', 5, { triggeredBy: 'hook', approvalPolicy: 'interactive' });
     },
-    { kind: 'escalation', title: 'Digest held 2 things back for your approval' },
+    { kind: 'escalation', title: 'Digest held something back for your approval, 2 times' },
   ],
 ])('puts on Home, with something to do about it, %s', async (_, arrange, card) => {
   arrange();

@@ -119,6 +119,8 @@ const latestPlaybookRuns = (workspaceId: string, since: string): StoppedRun[] =>
     workspaceId,
     since,
     sql`+${status} = 'failed'`,
+    // What it goes on holding back has a card of its own.
+    sql`(${waitsForYes()}) IS NOT 1`,
     not(isRejectedByOwner()),
     // The card of what holds its schedule says it, and the schedule makes up for it.
     sql`NOT EXISTS (SELECT 1 FROM ${heldWork} WHERE ${heldWork.kind} = 'hook' AND ${heldWork.workId} = ${runs.triggeredBy})`,
@@ -244,7 +246,7 @@ function pausedCard(run: StoppedRun, { failures, hookId }: PausedJob, now: numbe
 function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCard | undefined {
   if (!run) return undefined;
   const count = earlier.length + 1;
-  const title = `${nameOf(run)} held ${count === 1 ? 'something' : `${count} things`} back for your approval`;
+  const title = `${nameOf(run)} held something back for your approval${count === 1 ? '' : `, ${count} times`}`;
   const told = {
     kind: 'escalation',
     lifecycle: 'awaiting_review',

@@ -1,4 +1,4 @@
-import { and, desc, eq, inArray, notInArray, or } from 'drizzle-orm';
+import { and, desc, eq, inArray, notInArray } from 'drizzle-orm';
 import { executionEngine } from '#main/contracts/engine.ts';
 import { mcpBridge } from '#main/connections/index.ts';
 import { connections, getDb, heldWork, hooks, timestamp, workflowRuns } from '#main/db/index.ts';
@@ -6,7 +6,7 @@ import { eventBus, knowHoldCause, releaseEndedHolds, type DomainEvent } from '#m
 import { createLogger } from '#main/log/index.ts';
 import { answersAgain, withinBudget } from '#main/models/index.ts';
 import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
-import { waitsForYes } from '../../checks/heldMessages.ts';
+import { lastCompleteRun } from '../../checks/lastCompleteRun.ts';
 import { AUTH_PAUSE_REASON } from '../../loop/finishRun.ts';
 import { readHook, type HookRow } from '../hooks/hookRows.ts';
 import { hookExecutor } from '../hooks/HookExecutor.ts';
@@ -92,8 +92,5 @@ function goOn({ kind, workId: hookId, since }: DomainEvent<'work.released'>): vo
 
 /** The owner may have run the workflow himself as soon as it could. */
 const isDoneSince = (hook: HookRow, due: number): boolean =>
-  isRunSince(
-    hook,
-    timestamp(due),
-    or(inArray(workflowRuns.status, ['completed', ...ACTIVE_RUN_STATUSES]), waitsForYes()),
-  );
+  isRunSince(hook, timestamp(due), inArray(workflowRuns.status, [...ACTIVE_RUN_STATUSES])) ||
+  Date.parse(lastCompleteRun(hook.playbookId ?? '')?.startTime ?? '') >= due;

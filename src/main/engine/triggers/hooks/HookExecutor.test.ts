@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getDb, timestamp, todos, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../../engine.fixture.ts';
 import { addAgent, addPlaybook, WORKSPACE } from '../../preparation/preparation.fixture.ts';
@@ -156,6 +157,14 @@ it('does not start a schedule again while its last run is still open', async () 
   await fire(id);
   expect(started).toHaveLength(1);
   expect(started).not.toContain(running);
+});
+
+it('starts a schedule while the owner still looks at what an earlier run had held back', async () => {
+  addPlaybook();
+  const { id } = addHook();
+  storeQueuedRun({ triggeredBy: id, status: 'awaiting_input', inputs: { [HELD_BACK_INPUT_KEY]: false } });
+  await fire(id);
+  expect(started).toHaveLength(1);
 });
 
 it('creates a to-do, even one that fires the hook itself, without end', () => {

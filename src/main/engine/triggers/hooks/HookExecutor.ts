@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
-import { and, eq, gte, inArray, lte } from 'drizzle-orm';
+import { and, eq, gte, inArray, isNull, lte } from 'drizzle-orm';
 import { getDb, hooks, isOutsideTrouble, timestamp, workflowRuns } from '#main/db/index.ts';
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { roomPrograms } from '#main/rooms/directory/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { heldBackMark } from '../../checks/heldMessages.ts';
 import { mustWait } from '../holds/hookHolds.ts';
 import { forgetMissed } from '../holds/missedSchedules.ts';
 import { subjectIdOf } from './eventSubjects.ts';
@@ -199,9 +200,16 @@ function dedupWindowMs(): number {
   return Number.isNaN(lever) ? DEFAULT_DEDUP_MS : Math.max(0, lever);
 }
 
+/** Not one that the owner has taken up again for what it had held back: its turn is over, and he may take his time. */
 const hasOpenRun = (hookId: string): boolean =>
   getDb()
     .select({ id: workflowRuns.id })
     .from(workflowRuns)
-    .where(and(eq(workflowRuns.triggeredBy, hookId), inArray(workflowRuns.status, NON_TERMINAL_RUN_STATUSES)))
+    .where(
+      and(
+        eq(workflowRuns.triggeredBy, hookId),
+        inArray(workflowRuns.status, NON_TERMINAL_RUN_STATUSES),
+        isNull(heldBackMark),
+      ),
+    )
     .get() !== undefined;

@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getDb, runSteps, timestamp } from '#main/db/index.ts';
+import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
+import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
+import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
+import { answerRun, retryStep } from '../answers/ownerCommands.ts';
+import { insertRunCommand } from '../answers/insertRunCommand.ts';
+import { sinceLastRun } from '../briefing/sinceLastRun.ts';
+import { storeQueuedRun } from '../engine.fixture.ts';
+import { startRealEngine } from '../realEngine.fixture.ts';
+import { readRun } from '../runs.ts';
+import { writtenAlready } from './writtenAlready.ts';
+
+const { models } = useModelStandIns();
+useTestRuntime();
+
+let running: ReturnType<typeof startRealEngine>;
+beforeEach(() => void (running = startRealEngine()));
+afterEach(() => running.stop());
+
+const job = {
+  playbookId: 'answers',
+  playbookSnapshot: {},
+  triggerKind: 'schedule',
+  triggeredBy: 'hook',
+} as const;
+
+test('a message that could not leave when its owner came for it waits on, and leaves once', async () => {
+  const sent: unknown[] = [];
+  let isAway = true;
+  useTool({
+    name: 'send_mail',
+    sideEffects: 'external_send',
+    sideEffectClass: 'write',
+    execute: async (input) => {
+      if (isAway) throw new Error('The mailbox does not answer. Tell the user.');
+      return { sent: sent.push(input) };
+    },
+  });
+  const message = { to: 'bob@mill.example', text: 'Yes, gladly' };
+  models.reply({ calls: [{ name: 'send_mail', input: message }] });
+  models.reply('Written.');
+  const model = 'claude-sonnet-4-6';
+  const runId = storeQueuedRun({ ...job, model, approvalPolicy: 'unattended' });
+  running.engine.startRun(runId);
+  const ended = async (status: string) =>
+    vi.waitUntil(() => readRun(runId)?.status === status && readRun(runId), { timeout: 20_000 });
+  await ended('completed_with_errors');
+
+  const retry = async () => {
+    retryStep(runId);
+    const asked = await vi.waitUntil(() => readRun(runId)?.pendingInput, { timeout: 20_000 });
+    answerRun({ runId, inputId: String(asked.inputId), answer: '{"action":"approve"}' });
+  };
+  // In a train, neither the mailbox nor the model can be reached.
+  models.reply({ fail: 'invalidKey' });
+  await retry();
+  const failed = await ended('failed');
+  expect(failed).toMatchObject({ inputs: { [HELD_BACK_INPUT_KEY]: true } });
+  expect(failed && failed.error).toContain(
+    'The message to bob@mill.example could not leave: The mailbox does not answer.',
+  );
+  const next = readRun(storeQueuedRun(job))!;
+  expect(writtenAlready(next)).toContain('bob@mill.example');
+
+  isAway = false;
+  models.reply('Sent.');
+  await retry();
+  await ended('completed');
+  expect(sent).toEqual([message]);
+});
+
+const TOOL = 'mcp_mail_send';
+const ANSWER = { to: 'ana@mill.example', inReplyTo: 'm1' };
+const answered = (result: Partial<Extract<AgentEvent, { type: 'tool_result' }>>): AgentEvent[] => [
+  { type: 'tool_call', tool: TOOL, input: ANSWER, id: '1' },
+  { type: 'tool_result', tool: TOOL, output: {}, id: '1', durationMs: 1, outcome: 'rejected', ...result },
+];
+
+function storeEnded(fields: Parameters<typeof storeQueuedRun>[0], eventLog: AgentEvent[] = []): string {
+  const runId = storeQueuedRun({ ...job, status: 'completed', ...fields });
+  const events = eventLog.map((event) => ({ ...event }));
+  getDb()
+    .insert(runSteps)
+    .values({ id: runId, runId, name: 'Write', type: 'action', eventLog: events })
+    .run();
+  return runId;
+}
+
+const HELD = { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true } } as const;
+
+test.each<[string, 'Monday' | 'Tuesday', Parameters<typeof storeQueuedRun>[0]]>([
+  ['is done', 'Tuesday', {}],
+  ['waits for a yes', 'Tuesday', HELD],
+  [
+    'waits for a yes and has missed a mailbox',
+    'Monday',
+    { ...HELD, inputs: { ...HELD.inputs, [FELL_SHORT_INPUT_KEY]: true } },
+  ],
+  ['was a rehearsal', 'Monday', { mode: 'rehearsal' }],
+])('a job whose run of Tuesday %s catches up since %s', (_what, day, fields) => {
+  storeEnded({ startTime: '2026-03-02T09:00:00.000Z' });
+  storeEnded({ startTime: '2026-03-03T09:00:00.000Z', ...fields });
+  const next = readRun(storeQueuedRun({ ...job, startTime: '2026-03-04T09:00:00.000Z' }))!;
+  expect(sinceLastRun(next)).toContain(`began on ${day}`);
+});
+
+test('an answer that the owner has declined is written no more, also where he had started the work himself', () => {
+  const runId = storeEnded({ startTime: timestamp() }, answered({ declined: true }));
+  insertRunCommand({ runId, type: 'provide_input', payload: { inputId: 'i', answer: '{}' } });
+  expect(writtenAlready(readRun(storeQueuedRun(job))!)).toContain('in answer to message m1');
+});
