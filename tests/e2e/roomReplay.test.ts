@@ -96,7 +96,7 @@ test('a standing job checks a shop’s prices, and its next run repeats that wit
 
   // A run that the agent did is summed up and remembered after its end.
   const reports = () =>
-    models.requests.filter(({ prompt }) => /^Playbook: Review.*Toner costs/s.test(prompt));
+    models.requests.filter(({ prompt }) => /^Playbook: Review.*Toner costs/ms.test(prompt));
   await expect.poll(reports).toHaveLength(2);
 
   const asked = models.requests.length;
