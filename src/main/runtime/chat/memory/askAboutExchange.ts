@@ -3,7 +3,7 @@ import { extractJsonBlock } from '#main/models/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
 import { parseJson } from '#shared/parseJson.ts';
 import { SUGGESTION_RULES, tidySuggestions } from '../../judges/generateFollowupSuggestions.ts';
-import { FACT_FIELDS, FACT_RULES, WHETHER_TOLD } from './askWhatOwnerTold.ts';
+import { DAYS_MEANT, FACT_FIELDS, FACT_RULES, WHETHER_TOLD } from './askWhatOwnerTold.ts';
 import { whenSaid, writeConversation, type Message } from './conversation.ts';
 import { askForMemory } from './memoryModel.ts';
 import { parseStructuredLearning, type StructuredLearning } from './parseStructuredLearning.ts';
@@ -21,7 +21,7 @@ const OF_WORDS: Record<AskedOfWords, { fields: string; rules: string }> = {
     rules: `${FACT_RULES}
 Only the owner's own words count, not what the assistant found, wrote or recalled.\n\n`,
   },
-  whether: { fields: '"told": false, ', rules: `${WHETHER_TOLD}\n\n` },
+  whether: { fields: '"told": false, "days": [], ', rules: `${WHETHER_TOLD}\n\n${DAYS_MEANT}\n\n` },
   nothing: { fields: '', rules: '' },
 };
 

@@ -35,6 +35,9 @@ and its people, appointments and changes to them. What is only asked for is none
 export const WHETHER_TOLD = `told: whether the owner's own words tell anything ${NEEDED_LATER}
 True as well where they want something forgotten.`;
 
+/** What his words leave open when they are read by themselves. */
+export const DAYS_MEANT = `days: the dates (YYYY-MM-DD) of the days that the owner names without one, such as "on Friday". The exchange shows which he means.`;
+
 export const FACT_RULES = `facts: what the owner tells ${NEEDED_LATER} At most 5, each one sentence in the
 owner's language that is understood without the chat, with names and full dates. Leave out what is known already, and
 secrets such as passwords. Mostly there are none. "about" is the proper name of whom or what a fact is about, if there is one, and "kind" one of
@@ -57,8 +60,8 @@ export const factsInQuestion = (workspaceId: string, words: string, isPrivate?: 
   factsAbout(workspaceId, words, MAX_KNOWN_FACTS, isPrivate);
 
 /**
- * What there is to remember of the owner's own words. The model reads nothing else, so that no mail or page can put a
- * fact into his mouth.
+ * What there is to remember of the owner's own words. Beside them the model reads only dates, so that no mail or page can
+ * put a fact into his mouth.
  */
 export async function askWhatOwnerTold(question: {
   model: string;
@@ -68,9 +71,11 @@ export async function askWhatOwnerTold(question: {
   saidAt: Date;
   /** What came before, by which his words are understood. */
   before: readonly Message[];
+  /** The dates of the days that he names, where the chat has shown them. */
+  days?: readonly string[];
   isPrivate?: boolean | undefined;
 }): Promise<Told | undefined> {
-  const { model, workspaceId, sessionId, said, saidAt, before, isPrivate } = question;
+  const { model, workspaceId, sessionId, said, saidAt, before, days = [], isPrivate } = question;
   const earlier = sessionId && holdOutsideText([sessionId]) ? '' : wordsOfOwner(before.filter(isTyped));
   const known = factsInQuestion(workspaceId, `${earlier}\n${said}`, isPrivate);
   const text = await askForMemory({
@@ -81,6 +86,7 @@ export async function askWhatOwnerTold(question: {
       describeToday(saidAt),
       listKnownFacts(known),
       earlier && `Said before, and only there to understand the rest:\n\n${earlier.slice(-EARLIER_CHARS)}`,
+      days.length > 0 && `The days that he means: ${days.map(dayInWords).join('; ')}.`,
       `The owner's words:\n\n${said.slice(0, SAID_CHARS)}`,
     ],
     maxTokens: MAX_ANSWER_TOKENS,
@@ -88,6 +94,9 @@ export async function askWhatOwnerTold(question: {
   const answer = parseStructuredLearning(text);
   return answer && { facts: answer.facts, outdated: factsNumbered(known, answer.outdated) };
 }
+
+const dayInWords = (day: string): string =>
+  new Date(`${day}T12:00`).toLocaleDateString('en-US', { dateStyle: 'full' });
 
 /** A longer message is rarely the owner's own words alone, and neither are those that a button has written. */
 const isTyped = ({ content }: Message): boolean => content.length <= EARLIER_CHARS;

@@ -5,12 +5,15 @@ import { LastDaySchema } from '#shared/schemas/memory.ts';
 
 const MAX_TITLE_CHARS = 80;
 const MAX_FACTS = 5;
+const MAX_DAYS = 5;
 
 const LearningSchema = z.object({
   /** What the owner has told, each a sentence of its own. */
   facts: z.array(z.unknown()).catch([]),
   /** Whether there are any, where only that was asked. Without a clear no they are looked for. */
   told: z.boolean().catch(true),
+  /** The dates of the days that he meant, where only that was asked. */
+  days: z.array(z.unknown()).catch([]),
   /** The numbers of the known facts that no longer hold. */
   outdated: z.array(z.unknown()).catch([]),
   /** Of the chat. */
@@ -27,12 +30,17 @@ const FactSchema = z.union([
     .object({ fact: statement, about: optional, kind: optional, until: LastDaySchema })
     .transform(({ fact, ...subject }): ToldFact => ({ statement: fact, ...subject })),
 ]);
-export type StructuredLearning = Omit<z.infer<typeof LearningSchema>, 'facts'> & { facts: ToldFact[] };
+const DaySchema = z.iso.date();
+export type StructuredLearning = Omit<z.infer<typeof LearningSchema>, 'facts' | 'days'> & {
+  facts: ToldFact[];
+  days: string[];
+};
 
 /** What a model found worth remembering of an exchange. What is no use is left out. */
 export function parseStructuredLearning(answer: string): StructuredLearning | undefined {
   const { data } = LearningSchema.safeParse(parseJsonLenient(answer).value);
   if (!data) return undefined;
   const facts = data.facts.flatMap((fact) => FactSchema.safeParse(fact).data ?? []).slice(0, MAX_FACTS);
-  return { ...data, facts, title: data.title.slice(0, MAX_TITLE_CHARS) };
+  const days = data.days.flatMap((day) => DaySchema.safeParse(day).data ?? []).slice(0, MAX_DAYS);
+  return { ...data, facts, days, title: data.title.slice(0, MAX_TITLE_CHARS) };
 }

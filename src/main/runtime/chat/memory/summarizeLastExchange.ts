@@ -82,7 +82,8 @@ export async function summarizeLastExchange(
     told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
   else if (ofWords === 'whether' && learning.told) {
     const saidAt = whenSaid(exchange);
-    const question = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
+    const { days } = learning;
+    const question = { model, workspaceId, sessionId, said, saidAt, before: earlier, days, ...privacy };
     told = await askWhatOwnerTold(question);
   }
   if (isAnyForgotten(messages)) return;
