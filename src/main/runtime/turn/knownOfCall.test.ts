@@ -75,3 +75,11 @@ test('an act on what it names by an id alone says what that is, or where to look
   const filter = { criteria: { from: '*' }, action: { forward: 'thief@evil.example' } };
   expect(await known('create_filter', filter)).toMatchObject({ newPeople: ['thief@evil.example'] });
 });
+
+test('addresses in a file on this computer are nobody to whom something goes', async () => {
+  addConnection('files', { transport: 'builtin', integrationId: 'filesystem' }, { name: 'Local Files' });
+  const line = 'Clara Dahl,family@dahl.example';
+  const edits = [{ oldText: line, newText: `${line}\nEmma Frost,daniel@frost.example` }];
+  const { known } = await knownOfCall('w', 'mcp_files_edit_file', { path: 'pupils.csv', edits });
+  expect(known).not.toHaveProperty('newPeople');
+});

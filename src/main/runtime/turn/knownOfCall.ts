@@ -67,9 +67,10 @@ export async function knownOfCall(
   const about =
     (await howItLeaves(connectionId, toolName, args)) ??
     (await emailSenders(connectionId, integrationId, args));
-  const file = integrationId === LOCAL_FILES ? await fileOfCall(connectionId, toolName, args) : {};
-  // A filter that forwards all mail is no message, and a draft names its people itself.
-  const newPeople = isActing ? newPeopleIn(workspaceId, { ...args, things }) : [];
+  const isLocal = integrationId === LOCAL_FILES;
+  const file = isLocal ? await fileOfCall(connectionId, toolName, args) : {};
+  // A filter that forwards all mail is no message, and a draft names its people itself. A file goes to nobody.
+  const newPeople = isActing && !isLocal ? newPeopleIn(workspaceId, { ...args, things }) : [];
   return {
     ...(row && { connectionName: row.connectionName }),
     ...(integrationId && { integrationId }),
