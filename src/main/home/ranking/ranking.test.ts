@@ -20,6 +20,7 @@ import { generateId } from '#shared/ids.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { noteDecisionCandidates } from '../cards/curator.ts';
 import { setHomeCardDismissed } from '../cards/hiddenCards.ts';
+import { listFeedItems } from '../list/listFeedItems.ts';
 import { readBatch } from './rankedCards.ts';
 import { rankFeed } from './rankFeed.ts';
 import { isRankingInFlight, provideFeedRanking, rankFeedSafe, scheduleRankFeed } from './rankInBackground.ts';
@@ -113,6 +114,16 @@ describe('a pass', () => {
       { cardKey: 'decision:call', tier: 'context' },
     ]);
     expect(getDb().select().from(llmUsage).all()).toMatchObject([{ usageType: 'feed_rank', workspaceId }]);
+  });
+
+  it('buries no alarm, whatever the model makes of it', async () => {
+    const alarm = addCard({ importance: 90, severity: 'critical', headline: 'A pupil has not come home' });
+    const yesterday = timestamp(Date.now() - 86_400_000);
+    for (let i = 0; i < 60; i++) addCard({ rankScore: 65, createdAt: yesterday });
+    replyWith([0, 'low']);
+    await rankFeed({ workspaceId });
+    const { items } = listFeedItems(workspaceId, { surface: 'home', limit: 50, offset: 0 });
+    expect(items[0]?.id).toBe(alarm);
   });
 
   it('judges what the owner can decide once, also for its card in the feed', async () => {

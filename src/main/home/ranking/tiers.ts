@@ -13,13 +13,18 @@ const URGENT = 75;
 const NOISE_BELOW = 25;
 const NUDGE = 10;
 
+/** An alarm may be false, but the owner sees it: further down it would lie behind a year of other news. */
+const LOWEST_OF_ALARMS = TIERS.indexOf('worth_knowing');
+
 /**
  * The text of a card may have misled the model. It can then neither bring noise to the top nor bury what is urgent:
  * a tier lies near the importance that the card was written with.
  */
-function heldNear(importance: number, tier: FeedBand): FeedBand {
+function heldNear({ importance, severity, actedAt }: FeedCard, tier: FeedBand): FeedBand {
   const written = TIERS.indexOf(anchorToTier(importance));
-  const place = Math.min(Math.max(TIERS.indexOf(tier), written - MAX_STEPS), written + MAX_STEPS);
+  const isAlarm = severity === 'critical' && !actedAt;
+  const lowest = isAlarm ? LOWEST_OF_ALARMS : written - MAX_STEPS;
+  const place = Math.min(Math.max(TIERS.indexOf(tier), lowest), written + MAX_STEPS);
   return TIERS[place] ?? tier;
 }
 
@@ -59,7 +64,7 @@ export const tiersFrom = (
 function tierFrom(answer: RankerAnswer, card: FeedCard, place: number, profile: ReaderProfile): FeedBand {
   if (answer instanceof Map) {
     const tier = answer.get(place);
-    return tier ? heldNear(card.importance, tier) : tierOf(card);
+    return tier ? heldNear(card, tier) : tierOf(card);
   }
   // When a model has failed for once, what it said before is better than nothing.
   const wasJudged = card.rankScore !== null && card.rankScore !== card.importance;
