@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { appWindows, desktop, type AppWindow, type Desktop } from '#main/contracts/desktop.ts';
 import { provide } from '#main/contracts/service.ts';
-import { getDb, projects, timestamp, todos } from '#main/db/index.ts';
+import { feedItems, getDb, projects, timestamp, todos } from '#main/db/index.ts';
 import { holdWork } from '#main/lib/index.ts';
 import { localDate } from '#shared/localDate.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -47,4 +47,19 @@ it('tells once of what begins to wait while the window is closed', () => {
   vi.setSystemTime(new Date(`${dueDate}T08:00`));
   pass();
   expect(shown.mock.lastCall).toMatchObject([{ title: 'Call Ada', body: 'Due today' }]);
+
+  const news = { workspaceId: 'shop', topic: 'Mail', teaser: 'Ring Rosa', createdAt: timestamp() };
+  const addNews = (id: string, severity: 'critical' | 'info') =>
+    getDb()
+      .insert(feedItems)
+      .values({ ...news, id, itemKey: id, headline: id, severity })
+      .run();
+  addNews('Nobody has written', 'info');
+  pass();
+  expect(shown).toHaveBeenCalledTimes(2);
+  addNews('A pupil is missing', 'critical');
+  hold('at the same time');
+  pass();
+  expect(shown).toHaveBeenCalledTimes(3);
+  expect(shown.mock.lastCall).toMatchObject([{ title: 'A pupil is missing' }]);
 });

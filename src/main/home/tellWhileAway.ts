@@ -1,9 +1,8 @@
-import { isNull } from 'drizzle-orm';
+import { and, eq, gte, isNull, sql } from 'drizzle-orm';
 import { application } from '#main/contracts/application.ts';
 import { appWindows, desktop } from '#main/contracts/desktop.ts';
-import { getDb, projects } from '#main/db/index.ts';
+import { feedItems, getDb, projects, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import type { DecisionCard } from '#shared/feed/index.ts';
 import { waitingCards } from './decisions/decisionStack.ts';
 import { heldWorkCards } from './decisions/heldWorkCards.ts';
 import { dueToday } from './decisions/todoCards.ts';
@@ -11,10 +10,18 @@ import { dueToday } from './decisions/todoCards.ts';
 const log = createLogger('home');
 
 const EVERY_MS = 60_000;
+const ALARM_MS = 24 * 3_600_000;
+
+/** Something that the owner would see on Home. */
+interface News {
+  key: string;
+  title: string;
+  body: string;
+}
 
 /**
- * With the window closed nobody sees Home. What begins to wait for the owner meanwhile reaches them once, as a
- * notification of the system that opens the window. Returns what ends it.
+ * With the window closed nobody sees Home. What begins to wait for the owner meanwhile reaches them once, and so does
+ * what a run calls critical, as a notification of the system that opens the window. Returns what ends it.
  */
 export function tellWhileAway(): () => void {
   /** What the owner knows; undefined while the window is open, which shows it. */
@@ -24,10 +31,10 @@ export function tellWhileAway(): () => void {
       known = undefined;
       return;
     }
-    const waiting = allWaiting();
+    const all = allNews();
     const before = known;
-    known = new Set(waiting.map(({ decisionKey }) => decisionKey));
-    const news = before ? waiting.filter(({ decisionKey }) => !before.has(decisionKey)) : [];
+    known = new Set(all.map(({ key }) => key));
+    const news = before ? all.filter(({ key }) => !before.has(key)) : [];
     const [first, ...others] = news;
     if (!first) return;
     desktop.showNotification({
@@ -35,7 +42,7 @@ export function tellWhileAway(): () => void {
       body:
         others.length > 0
           ? `And ${others.length} more. Open Tavrin to see them.`
-          : (first.what ?? first.statusChip ?? ''),
+          : first.body,
       onClick: () => application.showWindow(),
     });
   };
@@ -49,12 +56,30 @@ export function tellWhileAway(): () => void {
   return () => clearInterval(timer);
 }
 
-function allWaiting(): DecisionCard[] {
+/** Alarms first: the notification names one. */
+function allNews(): News[] {
   const now = Date.now();
-  return getDb()
-    .select({ id: projects.id })
-    .from(projects)
-    .where(isNull(projects.archivedAt))
-    .all()
-    .flatMap(({ id }) => [...waitingCards(id), ...heldWorkCards(id, now), ...dueToday(id, now)]);
+  const ids = getDb().select({ id: projects.id }).from(projects).where(isNull(projects.archivedAt)).all();
+  const waiting = ids
+    .flatMap(({ id }) => [...waitingCards(id), ...heldWorkCards(id, now), ...dueToday(id, now)])
+    .map(({ decisionKey, title, what, statusChip }) => ({
+      key: decisionKey,
+      title,
+      body: what ?? statusChip ?? '',
+    }));
+  return [...ids.flatMap(({ id }) => alarms(id, now)), ...waiting];
 }
+
+const alarms = (workspaceId: string, now: number): News[] =>
+  getDb()
+    .select({ key: feedItems.id, title: feedItems.headline, body: feedItems.teaser })
+    .from(feedItems)
+    .where(
+      and(
+        eq(feedItems.workspaceId, workspaceId),
+        gte(feedItems.createdAt, timestamp(now - ALARM_MS)),
+        // The plus keeps SQLite on the index of the few newest.
+        sql`+${feedItems.state} = 'active' AND ${feedItems.severity} = 'critical'`,
+      ),
+    )
+    .all();
