@@ -163,7 +163,7 @@ const step = partlyShown(
 const updatePlaybookTool = defineTool({
   name: 'update_playbook',
   description:
-    'Change an existing playbook: its name, description, instructions, steps, trigger or other settings. A scheduled job is one too: disable its trigger to pause or stop it, enable it to resume. Only the given fields change. Find its id first with get_entity or list_entities.',
+    'Change an existing playbook, which is a workflow or a scheduled job: when it starts, its name, description, instructions, steps or other settings. To pause, stop, turn off or delete a job, disable its trigger; enable it to resume. Only the given fields change. Find its id first with get_entity or list_entities.',
   input: z.object({
     id: requiredText.describe('The playbook to update.'),
     ...PLAIN_SETTINGS,
