@@ -3,6 +3,7 @@ import { application } from '#main/contracts/application.ts';
 import { appWindows, desktop } from '#main/contracts/desktop.ts';
 import { feedItems, getDb, projects, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { ALARM_MS } from '#shared/home/index.ts';
 import { waitingCards } from './decisions/decisionStack.ts';
 import { heldWorkCards } from './decisions/heldWorkCards.ts';
 import { dueToday } from './decisions/todoCards.ts';
@@ -10,7 +11,6 @@ import { dueToday } from './decisions/todoCards.ts';
 const log = createLogger('home');
 
 const EVERY_MS = 60_000;
-const ALARM_MS = 24 * 3_600_000;
 
 /** Something that the owner would see on Home. */
 interface News {
@@ -39,10 +39,7 @@ export function tellWhileAway(): () => void {
     if (!first) return;
     desktop.showNotification({
       title: first.title,
-      body:
-        others.length > 0
-          ? `And ${others.length} more. Open Tavrin to see them.`
-          : first.body,
+      body: others.length > 0 ? `And ${others.length} more. Open Tavrin to see them.` : first.body,
       onClick: () => application.showWindow(),
     });
   };

@@ -217,13 +217,18 @@ describe('one surface of decisions and feed', () => {
     expect(homeFeedCandidate(card, programs)).toMatchObject({ groupKey, groupHref });
   });
 
-  it('always shows what its writer calls critical, but after an approval that work waits for', () => {
+  it('always shows what its writer calls critical, and once it is a day old after an approval that work waits for', () => {
     const news = Array.from({ length: 9 }, (_, place) => item(`news ${place}`, { effectiveScore: 92 }));
     const alarm = item('alarm', { severity: 'critical', effectiveScore: 90 });
     const approval = decision('approval', { kind: 'approval', rank: 2000 });
     const shown = idsOf(composeHomeSurface([approval], [...news, alarm], { programs, budgeted: true }));
     expect(shown[0]).toBe('approval');
     expect(shown.at(-1)).toBe('alarm');
+
+    const accident = { ...alarm, createdAt: new Date().toISOString() };
+    const doubtful = { ...accident, id: 'doubtful', effectiveScore: 65 };
+    const today = idsOf(composeHomeSurface([approval], [accident, doubtful], { programs, budgeted: true }));
+    expect(today).toEqual(['alarm', 'approval', 'doubtful']);
   });
 
   it('tells what holds work up, however many rooms have cards that wait', () => {

@@ -51,6 +51,15 @@ export function homeFeedItemProgramId(item: HomeFeedItem, programs: readonly Hom
   );
 }
 
+/** For how long what a run calls critical presses more than all that waits already. */
+export const ALARM_MS = 24 * 3_600_000;
+
+/** An accident cannot wait behind questions of last week. What was judged to be less goes by that. */
+const isAlarmOfToday = ({ severity, effectiveScore, createdAt }: HomeFeedItem): boolean =>
+  severity === 'critical' &&
+  feedItemBand(effectiveScore) === 'needs_you' &&
+  Date.now() - Date.parse(createdAt) < ALARM_MS;
+
 export function homeFeedCandidate(
   item: HomeFeedItem,
   programs: readonly HomeProgram[],
@@ -89,8 +98,8 @@ export function homeFeedCandidate(
     kind: recordType ? 'record' : 'other',
     score: item.effectiveScore,
     critical: item.severity === 'critical',
-    // Else a run's own report could push down the approvals that other work waits for.
-    standsByScore: true,
+    // Else what a run once reported could push down the approvals that other work waits for.
+    standsByScore: !isAlarmOfToday(item),
   };
 }
 
