@@ -18,7 +18,7 @@ import { isActiveIn } from '../list/hiddenFeedItems.ts';
 import { askRanker, MAX_CANDIDATES, type DecisionCandidate, type FeedCandidate } from './askRanker.ts';
 import { feedCandidates, MAX_HEADLINE_CHARS, readBatch, type FeedCard } from './rankedCards.ts';
 import { buildReaderContext } from './readerProfile.ts';
-import { tiersFrom } from './tiers.ts';
+import { isPast, tiersFrom } from './tiers.ts';
 
 const log = createLogger('feed-rank');
 
@@ -45,8 +45,10 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   if (read.length === 0 && waiting.length === 0) return 0;
   // What the owner can decide stands in the feed too: it is judged once, for both.
   const decisionOf = new Map(waiting.map(({ relatedFeedItemId }, place) => [relatedFeedItemId, place]));
-  const batch = read.filter(({ id }) => !decisionOf.has(id));
+  const news = read.filter(({ id }) => !decisionOf.has(id));
   const twins = read.filter(({ id }) => decisionOf.has(id));
+  const batch = news.filter((card) => !isPast(card));
+  const past = news.filter(isPast);
   if (read.length === batchSize) {
     const active = rowCount(feedItems, isActiveIn(workspaceId));
     const counts = { batch: batchSize, tail: active - batchSize };
@@ -62,7 +64,9 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
     // Cards and questions repeat what a run has written.
     const isPrivate = isAnyRunPrivate([...runIds]);
     const askedAt = timestamp();
-    const answer = await askRanker(workspaceId, promptBlock, [...candidates, ...decisions], isPrivate);
+    const asked = [...candidates, ...decisions];
+    const answer =
+      asked.length > 0 ? await askRanker(workspaceId, promptBlock, asked, isPrivate) : 'no_answer';
     const judged = answer instanceof Map ? answer : undefined;
     const tiers = tiersFrom(answer, batch, profile);
     const cards = batch.map(({ id, importance }, place) => {
@@ -76,10 +80,14 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
       writeDecisionVerdicts(workspaceId, new Map(verdicts.filter(hasTier)), askedAt);
       candidates.forEach((candidate, place) => (candidate.prevTier = tiers[place] ?? candidate.prevTier));
     }
+    const tiersOfPast = past.map((): FeedBand => 'low');
     const tiersOfTwins = judged
       ? twins.map(({ id }) => verdictAt(decisionOf.get(id) ?? -1))
       : tiersFrom(answer, twins, profile);
-    updated = store([...batch, ...twins], mode === 'tiered' ? [...tiers, ...tiersOfTwins] : undefined);
+    updated = store(
+      [...batch, ...past, ...twins],
+      mode === 'tiered' ? [...tiers, ...tiersOfPast, ...tiersOfTwins] : undefined,
+    );
     if (judged) {
       const others = judgedLately.get(workspaceId)?.slice(1 - JUDGED_KEPT) ?? [];
       judgedLately.set(workspaceId, [...others, digest()]);

@@ -159,6 +159,15 @@ describe('a pass', () => {
     expect([0, 1, 120].map((place) => scoreOf(cards[place] ?? ''))).toEqual([15, 90, 80]);
   });
 
+  it('pays for no judgement of what its age has settled', async () => {
+    const lastMonth = timestamp(Date.now() - 30 * 86_400_000);
+    const [old, news] = [addCard({ createdAt: lastMonth, importance: 90 }), addCard()];
+    replyWith([0, 'needs_you']);
+    expect(await rankFeed({ workspaceId })).toBe(2);
+    expect(told().map(({ headline }) => headline)).toEqual([news]);
+    expect([old, news].map(scoreOf)).toEqual([15, 90]);
+  });
+
   it('judges the news that a run has just written, however much stands above it', async () => {
     credentials.keys = {};
     const yesterday = timestamp(Date.now() - 86_400_000);

@@ -48,9 +48,16 @@ const AGED: readonly (readonly [days: number, highest: FeedBand])[] = [
   [3, 'worth_knowing'],
 ];
 
-function aged({ recordType, createdAt }: FeedCard, tier: FeedBand): FeedBand {
+function highestByAge({ recordType, createdAt }: FeedCard): FeedBand | undefined {
   const days = (Date.now() - Date.parse(createdAt)) / DAY_MS;
-  const highest = recordType ? undefined : AGED.find(([from]) => days >= from)?.[1];
+  return recordType ? undefined : AGED.find(([from]) => days >= from)?.[1];
+}
+
+/** Its age alone has settled its place, so nobody need be asked. */
+export const isPast = (card: FeedCard): boolean => highestByAge(card) === TIERS[0];
+
+function aged(card: FeedCard, tier: FeedBand): FeedBand {
+  const highest = highestByAge(card);
   return highest && TIERS.indexOf(tier) > TIERS.indexOf(highest) ? highest : tier;
 }
 
