@@ -82,6 +82,18 @@ describe('a tool call', () => {
     await expect.element(screen.getByRole('img', { name: 'Failed' })).not.toBeInTheDocument();
   });
 
+  it('says how many more of them wait behind the one that the owner is asked about', async () => {
+    const mail = (status: ToolCallEntry['status']) => ({ tool: 'send_email', status });
+    const group = groupCalls('send_email', [
+      mail('done'),
+      mail('running'),
+      mail('requested'),
+      mail('requested'),
+    ]);
+    const { screen } = await renderInWindow(<ActionLine toolCall={group} waitsFor="approval" />);
+    await expect.element(screen.getByText('Next: Send email ×2')).toBeVisible();
+  });
+
   it('shows calls of one tool in one line', async () => {
     const call = (status: ToolCallEntry['status']) => ({ tool: 'web_search', status });
     const group = groupCalls('web_search', [call('done'), call('error'), call('requested')]);

@@ -28,16 +28,18 @@ interface Told {
 
 function tell(action: ToolCallEntry | ToolCallGroup, waitsFor: WaitKind | undefined): Told | undefined {
   const calls = isToolCallGroup(action) ? action.calls : [action];
-  const target = `${getToolLabel(action.tool)}${calls.length > 1 ? ` ×${calls.length}` : ''}`;
+  const label = getToolLabel(action.tool);
+  const times = (count: number) => `${label}${count > 1 ? ` ×${count}` : ''}`;
+  const target = times(calls.length);
   if (calls.every(({ declined }) => declined)) return { verb: 'You declined', target, status: 'declined' };
+  const next = calls.filter(({ status }) => status === 'requested').length;
+  // The card shows one of them, and would let the owner believe that it is the only one.
+  if (waitsFor && next > 0) return { verb: 'Next:', target: times(next), status: 'waiting' };
   if (waitsFor && calls.some(({ status }) => status === 'running')) {
     const verb = `Waiting for your ${waitsFor === 'approval' ? 'approval' : 'answer'}`;
     return ASKING_TOOLS.has(action.tool)
       ? { verb, status: 'waiting' }
       : { verb: `${verb}:`, target, status: 'waiting' };
-  }
-  if (waitsFor && calls.some(({ status }) => status === 'requested')) {
-    return { verb: 'Next:', target, status: 'waiting' };
   }
   if (isToolCallGroup(action)) {
     const { running, done } = action.summary;
