@@ -194,7 +194,7 @@ export function GenericProgramRoom({
           <Layout timeline={timeline} composer={composer} />
         ) : (
           <div className="flex min-h-0 flex-1 gap-7 pr-7 pb-4 pl-8">
-            <div className="mx-auto flex max-w-224 min-w-0 flex-1 flex-col gap-2">
+            <main className="mx-auto flex max-w-224 min-w-0 flex-1 flex-col gap-2">
               <div className={wallCoversTalk ? 'hidden' : 'contents'}>
                 <SkipButton label="Go to the message box" onClick={() => field.current?.focus()} />
                 <RoomTimeline {...timeline} />
@@ -209,7 +209,7 @@ export function GenericProgramRoom({
               )}
               {view.Actions && <view.Actions />}
               <RoomComposer {...composer} />
-            </div>
+            </main>
             {wall.isOpen && isWide && <Wall className={wallWidth} />}
           </div>
         )}
