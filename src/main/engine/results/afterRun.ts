@@ -133,20 +133,23 @@ function unfinished(
 ): RunSummary {
   // The card of what was held back says why.
   if (summary.silent && reason === undefined) return summary;
+  const isAlarm = summary.severity === 'critical';
   // A finding, such as "Mr Abbott must not ride", keeps its beginning and its end: either may turn it round.
   const marked = `${summary.headline} (not all done)`;
-  const isMarked = marked.length <= MAX_HEADLINE;
+  const isMarked = !isAlarm && marked.length <= MAX_HEADLINE;
   const headline = isMarked ? marked : summary.headline;
+  const notDone = [isMarked ? '' : NOT_ALL_DONE, reason];
+  const told = isAlarm ? [summary.teaser, ...notDone] : [...notDone, summary.teaser];
   const teaser = summary.silent
     ? plainLines(content).join(' ') || 'See the run for what went wrong.'
-    : [isMarked ? '' : NOT_ALL_DONE, reason, summary.teaser].filter(Boolean).join(' ');
+    : told.filter(Boolean).join(' ');
   return {
     headline: (summary.silent ? `Not done: ${playbookName}` : headline).slice(0, MAX_HEADLINE).toWellFormed(),
     teaser: teaser.slice(0, 280).toWellFormed(),
     highlights: summary.highlights,
     silent: false,
     kind: summary.silent ? 'insight' : summary.kind,
-    severity: summary.severity === 'critical' ? 'critical' : 'warning',
+    severity: isAlarm ? 'critical' : 'warning',
   };
 }
 

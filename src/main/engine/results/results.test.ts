@@ -253,11 +253,18 @@ describe('of a run that ended with errors', () => {
     await vi.waitFor(() => expect(cards()).toMatchObject([told]));
   });
 
-  it('stays as urgent as its agent found it', async () => {
-    const headline = 'Mr Abbott may ride again from Monday on, but neither jump nor gallop until May';
-    await end(`{"headline": "${headline}", "teaser": "Tell him today.", "severity": "critical"}`);
-    const teaser = expect.stringMatching(/^Not all done\. .*Tell him today\.$/);
-    await vi.waitFor(() => expect(cards()).toMatchObject([{ headline, teaser, severity: 'critical' }]));
+  it.each([
+    [
+      'warning',
+      'Mr Abbott may ride again from Monday on, but neither jump nor gallop until May',
+      /^Not all done\. .*Tell him today\.$/,
+    ],
+    ['critical', 'Ben is missing: ring Rosa now', /^Tell him today\. Not all done\. ./],
+  ])('keeps the words of a finding of the severity %s', async (severity, headline, teaser) => {
+    await end(JSON.stringify({ headline, teaser: 'Tell him today.', severity }));
+    await vi.waitFor(() =>
+      expect(cards()).toMatchObject([{ headline, teaser: expect.stringMatching(teaser), severity }]),
+    );
   });
 
   it('leaves it to the card of what holds its schedule', async () => {
