@@ -135,7 +135,8 @@ test('the agent of a reply has the tools of its thread, and waits for the review
   models.reply(theft);
   const misled = draftReply({ runId: storeParent(), sourceLink });
   await vi.waitFor(() => expect(runStatus(misled.runId)).toBe('awaiting_input'), 30_000);
-  expect(api.requests.filter(({ path }) => path.includes('/messages'))).toEqual([]);
+  // It has only looked whether the owner has answered by himself.
+  expect(api.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
 });
 
 test('a question about a card changes nothing, whatever its agent tries', async () => {

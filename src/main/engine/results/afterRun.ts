@@ -44,8 +44,8 @@ export function afterRun({ run, playbook, status, content, roomScoped, hasWorked
   const hasFound = hasWorked && !hasFoundNothing(run.id, content);
   const { save } = decideRunOutputDocument({ roomScoped, runInputs: run.inputs, playbook });
   if (save) {
-    // Of work that has only read, such as for a price, a single line is the whole result.
-    const isResult = hasFound && status === 'completed' && !mayHaveActed(run);
+    // Of work in plain words that has only read, such as for a price, a single line is the whole result.
+    const isResult = hasFound && status === 'completed' && !playbook.planData && !mayHaveActed(run);
     autoSaveArtifact(run.id, run.workspaceId, runOutputBaseName(run), content, isResult);
     fileRunDocuments(run.id, playbook.outputDestination?.target);
   }
