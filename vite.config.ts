@@ -39,7 +39,22 @@ export default defineConfig({
     assetsInlineLimit: 0,
     // In kilobytes before compression; about 400 of them reach the window.
     chunkSizeWarningLimit: 1300,
-    // What both sides share only declares. Of its indexes, only what a screen names comes along.
-    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/src\/shared\//, sideEffects: false }] } },
+    rolldownOptions: {
+      // What both sides share only declares. Of its indexes, only what a screen names comes along.
+      treeshake: { moduleSideEffects: [{ test: /\/src\/shared\//, sideEffects: false }] },
+      output: {
+        codeSplitting: {
+          // Left alone, whatever two parts of the window share becomes a file of its own, and each costs the browser
+          // and the main process a request. So what Home always loads after the page comes as one file, and so do the
+          // icons of all other screens, which are tiny. What the page itself starts with has to be taken out first, or
+          // it would move to Home's file with all else that Home is made of.
+          groups: [
+            { name: 'start', tags: ['$initial'], priority: 2 },
+            { name: 'home', test: /[\\/]src[\\/]renderer[\\/]home[\\/]/, priority: 1 },
+            { name: 'icons', test: /[\\/]lucide-react[\\/]/ },
+          ],
+        },
+      },
+    },
   },
 });
