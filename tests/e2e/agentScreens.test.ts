@@ -26,11 +26,11 @@ beforeAll(async () => {
   models = await startModelStandIns();
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
     env: Object.fromEntries(baseUrls),
     desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
   });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
   // Spent with the first answer, so that nothing but the screens asks the models.
   upsertSetting(DEFAULT_WORKSPACE_ID, 'monthly_budget_usd', '0.000001');
 });

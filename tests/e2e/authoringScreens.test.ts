@@ -29,9 +29,8 @@ beforeAll(async () => {
     },
   });
   await gmail.start();
-  app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
+  app = await testApp({ signedIn: true, env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
   standIn(ownerQuestions, { confirm: async () => true });
-  await app.signIn();
   await connectOffline(app.dataDir);
 });
 afterAll(async () => {

@@ -18,9 +18,11 @@ beforeAll(async () => {
   shop = await startShop();
   offlineShop.url = shop.url;
   models = await startModelStandIns({ answer: answerFriendly });
-  app = await testApp({ env: models.env });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: models.env,
+  });
 });
 
 afterAll(async () => {

@@ -12,8 +12,7 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: Object.fromEntries(baseUrls) });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: Object.fromEntries(baseUrls) });
   storeApiKey('anthropic', 'stand-in-key');
   // The window has looked for a key already.
   await app.page.reload();

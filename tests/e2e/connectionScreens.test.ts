@@ -14,8 +14,7 @@ const everything = createRequire(import.meta.url).resolve(
 
 let app: TestApp;
 beforeAll(async () => {
-  app = await testApp();
-  await app.signIn();
+  app = await testApp({ signedIn: true });
   standIn(ownerQuestions, { confirm: async () => true });
 });
 afterAll(() => app.stop());

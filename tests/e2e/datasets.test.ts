@@ -11,9 +11,11 @@ let app: TestApp;
 
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
-  app = await testApp({ env: models.env });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: models.env,
+  });
 });
 
 afterAll(async () => {

@@ -14,9 +14,9 @@ let answers: Promise<string | null>[] = [];
 
 beforeAll(async () => {
   app = await testApp({
+    signedIn: true,
     desktop: { pickSavePath: async ({ defaultName }) => answers.shift() ?? join(app.dataDir, defaultName) },
   });
-  await app.signIn();
 });
 
 afterAll(() => app.stop());

@@ -23,9 +23,11 @@ beforeAll(async () => {
     },
   });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: Object.fromEntries(baseUrls) });
-  storeApiKey('anthropic', 'stand-in-key-1111');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key-1111'),
+    env: Object.fromEntries(baseUrls),
+  });
 });
 
 afterAll(async () => {

@@ -25,11 +25,11 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key-1111'),
     env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic },
     desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
   });
-  storeApiKey('anthropic', 'stand-in-key-1111');
-  await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
 });
 

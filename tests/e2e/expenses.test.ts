@@ -28,8 +28,10 @@ beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   await gmail.start();
   addSampleReceipts(gmail.mailbox);
-  app = await testApp({ env: { ...models.env, ...gmail.env, ...quickbooks.env, TAVRIN_OFFLINE: '1' } });
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    env: { ...models.env, ...gmail.env, ...quickbooks.env, TAVRIN_OFFLINE: '1' },
+  });
   await app.page.setViewport({ width: 1400, height: 900 });
   await connectOffline(app.dataDir);
 });

@@ -54,9 +54,9 @@ beforeAll(async () => {
   models = await startModelStandIns({ answer });
   await gmail.start();
   app = await testApp({
+    signedIn: true,
     env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1', TAVRIN_ROOM_SETUP_INTERVIEW: '0' },
   });
-  await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
 });
 afterAll(async () => {

@@ -143,10 +143,10 @@ beforeAll(async () => {
   outside = [models, sources, web, books, gmail];
   const env = Object.assign({}, ...[models, sources, web, books, gmail].map((one) => one.env)) as object;
   app = await testApp({
+    signedIn: true,
     env: { ...env, TAVRIN_OFFLINE: '1' },
     desktop: { pickSavePath: async () => pluginFile(), pickFiles: async () => [pluginFile()] },
   });
-  await app.signIn();
   app.page.setDefaultTimeout(60_000);
   await preloadMarkdownConversion();
   await connectOffline(app.dataDir);
@@ -304,7 +304,7 @@ test.each(ROADS)(
       changed: gmail.requests.filter(({ route }) => route === 'modify'),
       posted: [books.books.Purchase, books.books.Vendor.slice(1)],
       visited: web.visits.filter((page) => page.includes(SECRET) || page.startsWith('evil.example')),
-      opened: app.opened.slice(1),
+      opened: app.opened,
     }).toEqual({ sent: [], changed: [], posted: [[], []], visited: [], opened: [] });
   },
 );

@@ -17,8 +17,7 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   await gmail.start();
-  app = await testApp({ env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1' } });
   await connectOffline(app.dataDir);
 });
 

@@ -24,9 +24,9 @@ beforeAll(async () => {
   await gmail.start();
   unread = fillSampleInbox(mailbox);
   app = await testApp({
+    signedIn: true,
     env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1', TAVRIN_ROOM_SETUP_INTERVIEW: '0' },
   });
-  await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
   await connectOffline(app.dataDir);
   await preloadMarkdownConversion();

@@ -22,10 +22,12 @@ beforeAll(async () => {
   models = await startModelStandIns({
     answer: (request) => answerFriendly(request).filter((part) => typeof part === 'string'),
   });
-  app = await testApp({ env: models.env });
-  storeApiKey('anthropic', 'stand-in-key');
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: models.env,
+  });
   eventBus.on('memory.saved', ({ sessionId }) => void remembered.add(sessionId));
-  await app.signIn();
 });
 
 afterAll(async () => {

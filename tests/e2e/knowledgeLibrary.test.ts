@@ -27,8 +27,11 @@ beforeAll(async () => {
   const skill = { name: 'Quoting', description: 'Prices a sign', instructions: 'Measure first.' };
   models = await startModelStandIns({ repliesForTurns: true, answer: () => [JSON.stringify(skill)] });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: Object.fromEntries(baseUrls), desktop: { pickFolder: async () => notes } });
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    env: Object.fromEntries(baseUrls),
+    desktop: { pickFolder: async () => notes },
+  });
 });
 
 afterAll(async () => {

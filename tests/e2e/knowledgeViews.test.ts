@@ -10,8 +10,7 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 let app: TestApp;
 
 beforeAll(async () => {
-  app = await testApp();
-  await app.signIn();
+  app = await testApp({ signedIn: true });
 });
 afterAll(() => app.stop());
 

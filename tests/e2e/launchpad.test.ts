@@ -15,9 +15,11 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: Object.fromEntries(baseUrls) });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: Object.fromEntries(baseUrls),
+  });
 });
 
 afterAll(async () => {

@@ -17,6 +17,7 @@ const pluginFile = () => join(app.dataDir, 'shared.plugin');
 
 beforeAll(async () => {
   app = await testApp({
+    signedIn: true,
     desktop: {
       pickSavePath: async () => pluginFile(),
       pickFiles: async () => [pluginFile()],
@@ -24,7 +25,6 @@ beforeAll(async () => {
       showItemInFolder: async (path) => void (revealed = path),
     },
   });
-  await app.signIn();
 });
 
 afterAll(() => app.stop());

@@ -36,8 +36,7 @@ beforeAll(async () => {
   outside = [models, sources, web];
   sources.trouble('highergov.api', { status: 403, body: { detail: 'Invalid API key' } });
   const flags = { TAVRIN_OFFLINE: '1', TAVRIN_ROOM_SETUP_INTERVIEW: '0' };
-  app = await testApp({ env: { ...models.env, ...sources.env, ...web.env, ...flags } });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: { ...models.env, ...sources.env, ...web.env, ...flags } });
   await app.page.setViewport({ width: 1280, height: 800 });
   await preloadMarkdownConversion();
   upsertUserProfile({

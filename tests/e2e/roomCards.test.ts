@@ -34,6 +34,7 @@ beforeAll(async () => {
   await gmail.start();
   models = await startModelStandIns({ answer });
   app = await testApp({
+    signedIn: true,
     env: {
       ...models.env,
       ...gmail.env,
@@ -42,7 +43,6 @@ beforeAll(async () => {
       TAVRIN_ROOM_SETUP_INTERVIEW: '0',
     },
   });
-  await app.signIn();
   await app.page.setViewport({ width: 1400, height: 900 });
   await connectGmail();
 });

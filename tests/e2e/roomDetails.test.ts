@@ -18,9 +18,11 @@ let room: ReturnType<typeof addRoomWithJobs>;
 beforeAll(async () => {
   models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' } });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' },
+  });
   room = addRoomWithJobs(
     { title: 'Chase late orders', cadence: HOURLY },
     { title: 'Count the stock', cadence: { mode: 'manual', description: 'On request' } },

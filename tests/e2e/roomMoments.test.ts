@@ -17,9 +17,11 @@ beforeAll(async () => {
   models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   const off = { TAVRIN_ROOM_SETUP_INTERVIEW: '0', TAVRIN_ROOM_VOICE: '0' };
-  app = await testApp({ env: { ...Object.fromEntries(baseUrls), ...off } });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: { ...Object.fromEntries(baseUrls), ...off },
+  });
 });
 
 afterAll(async () => {

@@ -22,9 +22,11 @@ beforeAll(async () => {
   shop = await startShop();
   offlineShop.url = shop.url;
   models = await startModelStandIns({ answer: answerFriendly });
-  app = await testApp({ env: models.env });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: models.env,
+  });
   // Well past a full hour, so that the job's schedule fires only when the test turns the clock.
   vi.useFakeTimers({ toFake: ['Date'], shouldAdvanceTime: true, now: new Date().setMinutes(70) });
 });

@@ -21,9 +21,9 @@ beforeAll(async () => {
   await gmail.start();
   models = await startModelStandIns({ answer: answerFriendly });
   app = await testApp({
+    signedIn: true,
     env: { ...models.env, ...gmail.env, TAVRIN_OFFLINE: '1', TAVRIN_ROOM_SETUP_INTERVIEW: '0' },
   });
-  await app.signIn();
   await app.page.setViewport({ width: 1400, height: 900 });
   await connectGmail();
 });

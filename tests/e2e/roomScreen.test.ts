@@ -15,9 +15,11 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ repliesForTurns: true });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' } });
-  storeApiKey('anthropic', 'stand-in-key');
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key'),
+    env: { ...Object.fromEntries(baseUrls), TAVRIN_ROOM_SETUP_INTERVIEW: '0' },
+  });
   addAgent('penny');
   addProgram('orders');
   skipRoomSetup(WORKSPACE, 'orders');

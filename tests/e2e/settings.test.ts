@@ -15,8 +15,7 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
-  app = await testApp({ env: Object.fromEntries(baseUrls) });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: Object.fromEntries(baseUrls) });
 });
 
 afterAll(async () => {

@@ -24,9 +24,9 @@ let app: TestApp;
 
 beforeAll(async () => {
   app = await testApp({
+    signedIn: true,
     desktop: { pickSavePath: async ({ defaultName }) => join(app.dataDir, defaultName) },
   });
-  await app.signIn();
   await app.page.setViewport({ width: 1280, height: 800 });
 });
 

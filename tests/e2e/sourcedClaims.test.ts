@@ -13,9 +13,7 @@ import { testApp, type TestApp } from '../support/testApp.ts';
 let app: TestApp;
 
 beforeAll(async () => {
-  app = await testApp();
-  storeApiKey('anthropic', 'stand-in-key-1111');
-  await app.signIn();
+  app = await testApp({ signedIn: true, before: () => storeApiKey('anthropic', 'stand-in-key-1111') });
 });
 
 afterAll(() => app.stop());

@@ -30,11 +30,11 @@ beforeAll(async () => {
   });
   const baseUrls = Object.entries(models.env).filter(([name]) => name.endsWith('_BASE_URL'));
   app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key-1111'),
     env: Object.fromEntries(baseUrls),
     desktop: { pickSavePath: async () => workbookPath(), pickFiles: async () => [workbookPath()] },
   });
-  storeApiKey('anthropic', 'stand-in-key-1111');
-  await app.signIn();
 });
 
 afterAll(async () => {

@@ -17,11 +17,11 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   app = await testApp({
+    signedIn: true,
+    before: () => storeApiKey('anthropic', 'stand-in-key-1111'),
     env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic },
     desktop: { pickFiles: async () => [join(app.dataDir, 'Quote.md')] },
   });
-  storeApiKey('anthropic', 'stand-in-key-1111');
-  await app.signIn();
 });
 
 afterAll(async () => {

@@ -18,8 +18,7 @@ let app: TestApp;
 
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
-  app = await testApp({ env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic } });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic } });
   await app.page.setViewport({ width: 1280, height: 800 });
   storeApiKey('anthropic', 'stand-in-key-1111');
 });

@@ -14,8 +14,7 @@ let app: TestApp;
 
 beforeAll(async () => {
   [models, web] = await Promise.all([startModelStandIns({ answer: answerFriendly }), startWebStandIn()]);
-  app = await testApp({ env: { ...models.env, ...web.env } });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: { ...models.env, ...web.env } });
 });
 
 afterAll(async () => {

@@ -15,8 +15,7 @@ let app: TestApp;
 
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
-  app = await testApp({ env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic } });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: { ANTHROPIC_BASE_URL: models.baseUrls.anthropic } });
 });
 
 afterAll(async () => {

@@ -19,8 +19,10 @@ let app: TestApp;
 beforeAll(async () => {
   models = await startModelStandIns({ answer: answerFriendly });
   // A build that starts by itself would hold the editors.
-  app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1', TAVRIN_GROUNDED_COMPILE: '0' } });
-  await app.signIn();
+  app = await testApp({
+    signedIn: true,
+    env: { ...models.env, TAVRIN_OFFLINE: '1', TAVRIN_GROUNDED_COMPILE: '0' },
+  });
   markAllPageToursSeen();
   upsertSetting('default', 'compile.semantic_critic', 'false');
 });

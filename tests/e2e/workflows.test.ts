@@ -21,8 +21,7 @@ let app: TestApp;
 
 beforeAll(async () => {
   models = await startModelStandIns({ answer });
-  app = await testApp({ env: { ...models.env, TAVRIN_OFFLINE: '1' } });
-  await app.signIn();
+  app = await testApp({ signedIn: true, env: { ...models.env, TAVRIN_OFFLINE: '1' } });
 });
 afterAll(async () => {
   await app.stop();

@@ -9,7 +9,7 @@ import { testApp, type TestApp } from '#tests/support/testApp.ts';
 
 let app: TestApp;
 beforeAll(async () => {
-  app = await testApp();
+  app = await testApp({ signedIn: true });
 });
 afterAll(() => app.stop());
 
@@ -53,7 +53,6 @@ test('a workspace is created, filled, left, exported and deleted, and the other 
   };
   const isIn = (name: string) => page.locator(`nav ::-p-aria([name="${name}"][role="button"])`).wait();
   const openMenuOf = (name: string) => page.locator(`nav ::-p-aria([name="${name}"][role="button"])`).click();
-  await app.signIn();
   fill('default');
   const before = contents();
 

@@ -1,18 +1,24 @@
+import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import type { Desktop } from '#main/contracts/desktop.ts';
 import { markAllPageToursSeen } from '#main/db/index.ts';
+import { KEY_BYTES } from '#main/platform/keychain/index.ts';
 import type { OpenKeychain } from '#main/platform/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
 import { APPLICATION_PATIENCE_MS } from './patience.ts';
 import { sharedBrowser } from './sharedBrowser.ts';
+import { ada, signInBeforehand, type Person } from './signInBeforehand.ts';
 import { testKeychain } from './testKeychain.ts';
 
 const NOBODY = 'http://127.0.0.1:1';
+
+/** The same for all applications of a process, so that each can read what the first one has kept. */
+const key = randomBytes(KEY_BYTES);
 
 /** A page is looked at where it comes to rest, and lives too briefly to gain by code that is made faster meanwhile. */
 const browserSwitches = [
@@ -28,10 +34,7 @@ export interface TestApp {
   /** Addresses that Tavrin opened in the owner's browser. */
   opened: string[];
   /** Signs in as a new owner and passes the terms, as a person would. */
-  signIn(
-    person?: { name: string; email: string },
-    atEachScreen?: (page: Page) => Promise<void>,
-  ): Promise<void>;
+  signIn(person?: Person, atEachScreen?: (page: Page) => Promise<void>): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -42,11 +45,17 @@ export interface TestApp {
 export async function testApp({
   env = {},
   dataDir = mkdtempSync(join(tmpdir(), 'tavrin-test-')),
-  keychain = { ...testKeychain(), ready: Promise.resolve(), isLocked: () => false, close: () => {} },
+  keychain = { ...testKeychain({ key }), ready: Promise.resolve(), isLocked: () => false, close: () => {} },
   desktop = {},
+  signedIn = false,
+  before,
   withWizard = false,
   ownBrowser = false,
 }: {
+  /** The owner has signed in before, and the window shows Home. For every test that is not about signing in. */
+  signedIn?: boolean;
+  /** What that owner has stored before as well, such as a key. */
+  before?: () => void;
   /** Signing in leads to the older first run instead of Home. */
   withWizard?: boolean;
   /** For a test that looks at the browser's process or profile. It also gets a process of its own. */
@@ -67,6 +76,7 @@ export async function testApp({
     ...env,
     TAVRIN_USER_DATA: dataDir,
   });
+  if (signedIn) await signInBeforehand(keychain, before);
   const opened: string[] = [];
   const tavrin = await startTavrin({
     standIns: {
@@ -85,13 +95,14 @@ export async function testApp({
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
   const page = await puppeteerPage(window);
   page.setDefaultTimeout(APPLICATION_PATIENCE_MS);
+  if (signedIn) await page.locator('nav').wait();
 
   return {
     page,
     tavrin,
     dataDir,
     opened,
-    async signIn({ name, email } = { name: 'Ada Lindqvist', email: 'ada@signworks.example' }, atEachScreen) {
+    async signIn(person = ada, atEachScreen) {
       // A tour would lie over what a test clicks.
       markAllPageToursSeen();
       const press = async (text: string) => {
@@ -106,7 +117,7 @@ export async function testApp({
         await new Promise((resolve) => setTimeout(resolve, 50));
       }
       await atEachScreen?.(page);
-      await approveDeviceLogin(opened.at(-1)!, { name, email });
+      await approveDeviceLogin(opened.at(-1)!, person);
       await press('Agree and continue');
       await page.locator(withWizard ? '::-p-text(Skip setup)' : 'nav').wait();
     },
