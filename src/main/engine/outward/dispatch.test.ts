@@ -33,7 +33,7 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { standIn, type StandIns } from '#tests/support/standIn.ts';
-import { resumeRun, retryStep } from '../answers/ownerCommands.ts';
+import { answerRun, resumeRun, retryStep } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -731,7 +731,7 @@ test('a job does not write again what its owner is looking at, nor what he has d
   expect((await runOnce('Nothing is new.')).told).toMatch(/wait on Home.*in answer to message m1/);
 
   models.reply('It was not sent.');
-  engine.provideInput(runId, inputId, '{"_cancelled":true}');
+  answerRun({ runId, inputId, answer: '{"_cancelled":true}' });
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
   expect((await runOnce('Nothing is new.')).told).toMatch(/did not want sent.*in answer to message m1/);
   await stop();
