@@ -11,6 +11,7 @@ import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readStep, readStepEvents, storedEvents, writeStep } from '../loop/stepRow.ts';
 import type { ToolArgs } from '../outward/connectionCall.ts';
 import { addresseesOf, answeredMessage, hasReached } from '../outward/sendIdentity.ts';
+import { callAllDone } from '../results/notAllDone.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
@@ -141,4 +142,5 @@ function endWait(run: RunRow, before: AgentEvent[], after: AgentEvent[]): void {
   const verdict = run.verifierVerdict as VerifierVerdict | null;
   if (error || verdict?.status === 'failed') return writeRun(run.id, { error, inputs });
   stateMachine.transition(run.id, 'completed', { error, inputs, endTime: run.endTime });
+  callAllDone(run.id);
 }

@@ -21,6 +21,7 @@ import { runStatus } from '../stateMachine.ts';
 import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from '#main/tools/index.ts';
 import { runHosts } from '../hosts.ts';
+import { callAllDone, NOT_ALL_DONE } from './notAllDone.ts';
 import { runOutputBaseName } from './runOutputNames.ts';
 import { storeRunQuality } from './runQuality.ts';
 
@@ -112,6 +113,7 @@ async function report(
     !(fellShort && isMadeUpFor(run)) &&
     reachesFeed(run, playbook) &&
     !reasonAgainstBriefing(briefing);
+  if (status === 'completed') callAllDone(runId);
   if (isTold) await publishFeed(briefing);
   // Whoever was asked for the card has summed the run up too, or could not.
   if (known || !isTold) await summarizeRun({ ...finished, preauthored: known });
@@ -124,7 +126,6 @@ function isMadeUpFor({ triggeredBy, startTime }: RunRow): boolean {
 }
 
 const MAX_HEADLINE = 80;
-const NOT_ALL_DONE = 'Not all done.';
 
 /** An agent may call a source that it could not read "nothing new", and a mail that was held back "sent". */
 function unfinished(
@@ -135,10 +136,10 @@ function unfinished(
   if (summary.silent && reason === undefined) return summary;
   const isAlarm = summary.severity === 'critical';
   // A finding, such as "Mr Abbott must not ride", keeps its beginning and its end: either may turn it round.
-  const marked = `${summary.headline} (not all done)`;
+  const marked = `${summary.headline}${NOT_ALL_DONE.headline}`;
   const isMarked = !isAlarm && marked.length <= MAX_HEADLINE;
   const headline = isMarked ? marked : summary.headline;
-  const notDone = [isMarked ? '' : NOT_ALL_DONE, reason];
+  const notDone = [isMarked ? '' : NOT_ALL_DONE.teaser, reason];
   const told = isAlarm ? [summary.teaser, ...notDone] : [...notDone, summary.teaser];
   const teaser = summary.silent
     ? plainLines(content).join(' ') || 'See the run for what went wrong.'

@@ -17,7 +17,7 @@ import { ROOM_FIRST_RUN_PREFIX } from '#shared/schemas/roomObjective.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
-import { readRun } from '../runs.ts';
+import { readRun, writeRun } from '../runs.ts';
 import { afterRun } from './afterRun.ts';
 import { autoSaveArtifact } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from '#main/tools/output/decideRunOutputDocument.ts';
@@ -245,6 +245,19 @@ describe('of a run that ended with errors', () => {
         { headline: 'Sent to Berta (not all done)', teaser, severity: 'warning' },
       ]),
     );
+  });
+
+  it('no longer says so once the owner has decided on the rest', async () => {
+    await end('{"headline": "Anna asks for a price", "teaser": "For two signs."}');
+    await vi.waitFor(() =>
+      expect(cards()).toMatchObject([{ headline: 'Anna asks for a price (not all done)' }]),
+    );
+    const run = readRun(cards()[0]!.runId!)!;
+    writeRun(run.id, { runSummary: null });
+    summaryOfRun({ runId: run.id, outputs: '```runSummary\n{"silent": true}\n```' });
+    const ended = { status: 'completed', content: 'Sent.', roomScoped: false, hasWorked: true } as const;
+    afterRun({ run, playbook: {} as PreparedPlaybook, ...ended });
+    await vi.waitFor(() => expect(cards()).toMatchObject([{ headline: 'Anna asks for a price' }]));
   });
 
   it('is told in its own words, and by no model, where its agent has not summed it up', async () => {
