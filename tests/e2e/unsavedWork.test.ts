@@ -1,7 +1,8 @@
 /** The ways in which what the owner has typed could be lost. */
+import Sqlite from 'better-sqlite3';
 import { sql } from 'drizzle-orm';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { getDb } from '#main/db/index.ts';
+import { getDb, getSqlite } from '#main/db/index.ts';
 import { createArtifact, documentTools, requireArtifact } from '#main/documents/index.ts';
 import { addKnowledgeDoc, getKnowledgeDoc, writeKnowledgeDocContent } from '#main/knowledge/index.ts';
 import { storeApiKey } from '#main/models/index.ts';
@@ -179,6 +180,16 @@ test('the wizard asks before it drops an edited plan', async () => {
 test('the last keys before the window closes are kept', async () => {
   const id = await openNew('document', 'Signs');
   await typeIn(TEXT, ' of brass');
+  const { name: dataFile } = getSqlite();
   await app.page.close({ runBeforeUnload: true });
-  await stored(id, 'draftContent').toContain('Signs of brass');
+  // The application ends with its window, so its data is read from the file.
+  const readDraft = () => {
+    const file = new Sqlite(dataFile, { readonly: true });
+    try {
+      return file.prepare('SELECT draft_content FROM artifacts WHERE id = ?').pluck().get(id);
+    } finally {
+      file.close();
+    }
+  };
+  await expect.poll(readDraft).toContain('Signs of brass');
 });
