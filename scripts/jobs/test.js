@@ -13,7 +13,7 @@ import { openUserDataDir } from '../userData.js';
  */
 const WHOLE = [['--project=!window*'], ['--project=window*', '--maxWorkers=3']];
 
-/** Runs the tests on data and a keychain of their own, and closes with one line that counts them. */
+/** Runs the tests on data and a keychain of their own. Its last lines name those that failed and count them all. */
 export async function run({ args }) {
   const browser = await ensureBrowser(openUserDataDir());
   await ensureBuilds('window', 'main');
@@ -46,6 +46,8 @@ export async function run({ args }) {
     const results = await Promise.all(runs.map(runTests));
     process.stdout.write(Buffer.concat(report));
     const code = results.find((result) => result.code !== 0)?.code ?? 0;
+    const failures = results.flatMap(({ counts }) => counts?.failures ?? []);
+    if (failures.length > 0) console.log(`Failed:\n${failures.map((failure) => `  ${failure}`).join('\n')}\n`);
     const { line, failed } = summarise(addUp(results.map(({ counts }) => counts)), code);
     console.log(line);
     return failed ? code || 1 : 0;
