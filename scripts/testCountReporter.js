@@ -10,7 +10,8 @@ export default class TestCountReporter {
       for (const test of module.children.allTests()) {
         const { state, errors: reasons } = test.result();
         counts[state === 'passed' || state === 'failed' ? state : 'skipped'] += 1;
-        if (state === 'failed') failures.push(describe(`${module.relativeModuleId} > ${test.fullName}`, reasons));
+        if (state === 'failed')
+          failures.push(describe(`${module.relativeModuleId} > ${test.fullName}`, reasons));
       }
       // A file that could not be loaded, or whose set-up failed, has no test that says so.
       if (module.state() === 'failed' && counts.failed === before) {

@@ -47,7 +47,8 @@ export async function run({ args }) {
     process.stdout.write(Buffer.concat(report));
     const code = results.find((result) => result.code !== 0)?.code ?? 0;
     const failures = results.flatMap(({ counts }) => counts?.failures ?? []);
-    if (failures.length > 0) console.log(`Failed:\n${failures.map((failure) => `  ${failure}`).join('\n')}\n`);
+    if (failures.length > 0)
+      console.log(`Failed:\n${failures.map((failure) => `  ${failure}`).join('\n')}\n`);
     const { line, failed } = summarise(addUp(results.map(({ counts }) => counts)), code);
     console.log(line);
     return failed ? code || 1 : 0;
