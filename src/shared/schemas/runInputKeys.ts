@@ -6,3 +6,6 @@ export const RETRY_AT_INPUT_KEY = '_retryAt';
 
 /** The input of a run that has held something back, and lacks more than the owner's yes. */
 export const FELL_SHORT_INPUT_KEY = '_fellShort';
+
+/** The input of a run that has done all else: the connections that it could not read, each with the time since when. */
+export const UNREAD_INPUT_KEY = '_unread';

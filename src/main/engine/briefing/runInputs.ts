@@ -2,7 +2,7 @@ import { credentialHome, getNamedCredential, replaceCredentialTokens } from '#ma
 import { createLogger } from '#main/log/index.ts';
 import { ROOM_RUN_INPUTS } from '#shared/rooms/roomRunInputs.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
-import { FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
+import { FELL_SHORT_INPUT_KEY, UNREAD_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { groundValue } from './grounding.ts';
 
@@ -13,6 +13,7 @@ const OWN_NAMES = new Set([
   ...Object.keys(ROOM_RUN_INPUTS),
   HELD_BACK_INPUT_KEY,
   FELL_SHORT_INPUT_KEY,
+  UNREAD_INPUT_KEY,
   'cardQuestion',
   'chainRehearsalRevision',
   'chainRehearsalSessionId',

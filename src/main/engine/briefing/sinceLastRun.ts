@@ -1,7 +1,10 @@
+import { and, inArray, ne } from 'drizzle-orm';
+import { connections, getDb } from '#main/db/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
-import { lastCompleteRun } from '../checks/lastCompleteRun.ts';
+import { lastRunThatRead } from '../checks/lastCompleteRun.ts';
+import { unreadIn } from '../checks/unreadSources.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import type { RunRow } from '../runs.ts';
 
@@ -15,17 +18,35 @@ const SEEN_TOOLS = new Set(['filter_unseen', 'mark_seen']);
 export function sinceLastRun(run: RunRow): string | undefined {
   const { playbookId, triggerKind, startTime } = run;
   if (!playbookId || triggerKind !== 'schedule' || run.mode === 'rehearsal') return undefined;
-  const last = lastCompleteRun(playbookId, startTime);
+  const last = lastRunThatRead(playbookId, startTime);
   if (!last) return undefined;
-  const at = new Date(last.startTime).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
   const used = [...new Set(readStepEvents(last.id).flatMap(seenStreamOf))];
   // One that found nothing had nothing to compare, and knew the stream as this one shall.
   const streams = used.length > 0 ? used : streamsTold(last.briefingText ?? '');
   const lines = [
-    `The last complete run began on ${at}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
+    `The last complete run began on ${inWords(last.startTime)}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
+    ...unreadLines(last),
     streams.length > 0 && `${SEEN_IN}${streams.join(', ')}.`,
   ];
   return ['# Since the last run', ...lines].filter(Boolean).join('\n');
+}
+
+const inWords = (time: string): string =>
+  new Date(time).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
+
+/** What the owner is still signed out of cannot be read by this run either. */
+function unreadLines(last: RunRow): string[] {
+  const unread = unreadIn(last);
+  const { id: ofId, name: ofName, status } = connections;
+  return getDb()
+    .select({ id: ofId, name: ofName })
+    .from(connections)
+    .where(and(inArray(ofId, Object.keys(unread)), ne(status, 'needs_reauth')))
+    .all()
+    .map(
+      ({ id, name }) =>
+        `${name} has not been read since ${inWords(unread[id] ?? last.startTime)}: go back that far there.`,
+    );
 }
 
 /** A model that has read strangers' texts chose it, and the next run reads it as ours. */

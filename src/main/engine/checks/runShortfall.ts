@@ -7,7 +7,6 @@ import { bareToolName } from '#shared/toolNames.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
-import { causeInRun } from '../triggers/holds/causes.ts';
 import { backgroundSourceCheckFailure } from './backgroundSourceCheckFailure.ts';
 import { wasHeldBack } from './heldBack.ts';
 import { plannedOutcome } from './plannedOutcome.ts';
@@ -23,12 +22,19 @@ const STOPPED_AT_LIMIT =
 const MAX_REASON_CHARS = 300;
 const FINALIZE = 'finalize_records';
 
+interface Answer {
+  content: string;
+  capped?: boolean | undefined;
+  /** What it should have read, each with the reason why it could not. */
+  missed?: readonly { reason: string }[];
+}
+
 /** What a run has missed although its agent has answered; undefined when it has done its work. */
 export function runShortfall(
   run: RunRow,
   playbook: PreparedPlaybook,
   events: readonly AgentEvent[],
-  { content, capped }: { content: string; capped?: boolean | undefined },
+  { content, capped, missed = [] }: Answer,
 ): string | undefined {
   const { planData, outputDestination } = playbook;
   const { inputs } = run;
@@ -38,11 +44,11 @@ export function runShortfall(
   if (checkFailure) return CHECK_FAILURES[checkFailure];
   const { missing } = plannedOutcome(run, playbook, events, content);
   const steps = provableSteps(planData, keepsDocuments(run, { outputDestination }));
-  const lost = causeInRun(run, events);
+  const unread = missed.map(({ reason }) => reason).join(' ');
   const unfinished = [
     ...missing,
     capped && STOPPED_AT_LIMIT,
-    failedWorkReason(events, steps) ?? (lost && `${lost.reason} So what this job reads there is missing.`),
+    failedWorkReason(events, steps) ?? (unread && `${unread} So what this job reads there is missing.`),
   ];
   return (
     cardEmissionShortfallReason(reconcileCardEmission(events, planData)) ??

@@ -8,6 +8,7 @@ import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   artifacts,
+  connections,
   getDb,
   llmUsage,
   runCommands,
@@ -535,6 +536,48 @@ it('tells standing work since when it has to catch up, and what it has seen', as
   expect(afterWeek).toMatch(/began on Monday, January 5, 2026 at .*go back at least that far/);
   expect(afterWeek).toContain('in the stream "enquiries".');
   expect(await run('2026-01-15T12:00:00.000Z', 'completed')).not.toContain('evil');
+});
+
+it('calls no job done that could not read its mail, from the first run on, and looks further back there alone', async () => {
+  const config = { transport: 'http', url: 'http://localhost', headers: {} } as const;
+  addConnection('mail', config, { name: 'Mail', status: 'needs_reauth' });
+  const work = { playbookId: 'morning', triggerKind: 'schedule', triggeredBy: 'hook', inputs: {} } as const;
+  const run = async (day: number) => {
+    const isUp = getDb().select().from(connections).get()?.status === 'connected';
+    script = async ({ call, emit }) => {
+      await call('web_search', { query: 'weather' });
+      if (isUp) await call('mcp_mail_search', {});
+      else
+        emit({
+          type: 'tool_result',
+          tool: 'mcp_mail_sign_in',
+          output: {},
+          id: 'in',
+          durationMs: 0,
+          outcome: 'error',
+        });
+      return 'Sunny. No new mail.';
+    };
+    const playbookSnapshot = { instructions: 'Tell me the weather and new mail' };
+    const startTime = `2026-01-0${day}T12:00:00.000Z`;
+    const runId = storeQueuedRun({ ...work, startTime, playbookSnapshot });
+    executionEngine.startRun(runId);
+    await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+    return readRun(runId)!;
+  };
+  for (const day of [5, 6]) {
+    expect(await run(day)).toMatchObject({
+      status: 'completed_with_errors',
+      error: 'Mail is signed out. So what this job reads there is missing.',
+    });
+  }
+  getDb().update(connections).set({ status: 'connected' }).run();
+  const back = await run(7);
+  expect(back.status).toBe('completed');
+  expect(back.briefingText).toMatch(/began on Tuesday, January 6/);
+  // As a first run would have done on Monday.
+  expect(back.briefingText).toMatch(/Mail has not been read since Sunday, January 4/);
+  expect((await run(8)).briefingText).not.toContain('not been read');
 });
 
 it('lets a run work that may take months', async () => {

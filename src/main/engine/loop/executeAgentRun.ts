@@ -16,6 +16,7 @@ import { executeAgentTask } from '../attempts/executeAgentTask.ts';
 import { resumeBriefing } from '../briefing/playbookBriefing.ts';
 import { sinceLastRun } from '../briefing/sinceLastRun.ts';
 import { callsToRepeat, heldBackReason, wasHeldBack } from '../checks/heldBack.ts';
+import { unreadAfter } from '../checks/unreadSources.ts';
 import { writtenAlready } from '../checks/writtenAlready.ts';
 import { extractSourceFailures, resultsOfWork, runShortfall } from '../checks/runShortfall.ts';
 import { DEFAULT_MAX_VERIFIER_RETRIES } from '../constants.ts';
@@ -28,6 +29,7 @@ import { collectSourceLinksForRun } from '../results/sourceLinks.ts';
 import { surveyTools } from '../preparation/toolSurvey.ts';
 import { readRun, writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
+import { missedSources } from '../triggers/holds/causes.ts';
 import { approvalModeOf, awaitStepApproval, type ApprovalMode } from './awaitStepApproval.ts';
 import { buildStepTask } from './buildStepTask.ts';
 import { openQuestions, resultsFromAnswers } from './earlierAnswers.ts';
@@ -251,7 +253,11 @@ function endRun(
   );
   recordCardBlocker(run);
   const reply = hosted?.reply(content, events) ?? content;
-  const shortfall = runShortfall(run, playbook, events, { content: written, capped });
+  const missed = missedSources(run, events);
+  const lacking = (sources: typeof missed) =>
+    runShortfall(run, playbook, events, { content: written, capped, missed: sources });
+  const shortfall = lacking(missed);
+  const hasReadRest = verdict.status !== 'failed' && !(shortfall && lacking([]));
   const heldBack = heldBackReason(run, playbook, events, hasFoundNothing(run.id, written));
   const isDone = !shortfall && !heldBack && verdict.status !== 'failed';
   markHandledRecords(
@@ -265,6 +271,7 @@ function endRun(
     verdict: { ...verdict, notes: [...verdict.notes, ...failures] },
     costUsd,
     shortfall,
+    unread: hasReadRest ? unreadAfter(run, events, missed) : {},
     heldBack,
     stepId: step.id,
   });

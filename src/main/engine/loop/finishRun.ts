@@ -3,7 +3,11 @@ import { getDb, isOutsideTrouble, llmUsage, timestamp } from '#main/db/index.ts'
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { explainModelFailure, modelFailureIn } from '#main/models/index.ts';
-import { FAILURE_CAUSE_INPUT_KEY, FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
+import {
+  FAILURE_CAUSE_INPUT_KEY,
+  FELL_SHORT_INPUT_KEY,
+  UNREAD_INPUT_KEY,
+} from '#shared/schemas/runInputKeys.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
@@ -11,6 +15,7 @@ import { listRepairEventsForRun } from '#main/oversight/index.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { runHosts } from '../hosts.ts';
 import { heldBackReason } from '../checks/heldBack.ts';
+import type { UnreadSources } from '../checks/unreadSources.ts';
 import { causeOfFailure } from '../triggers/holds/causes.ts';
 import { holdAfterFailure } from '../triggers/holds/hookHolds.ts';
 import { recordTickOutcome } from '../triggers/ticks/recordTickOutcome.ts';
@@ -42,6 +47,8 @@ export interface RunEnding {
   costUsd: number;
   /** What is missing although the agent has finished. */
   shortfall?: string | undefined;
+  /** What is still to be read of its sources, though it has done all else. */
+  unread?: UnreadSources;
   /** What waits for the owner's approval, which nobody was there to give. */
   heldBack?: string | undefined;
 }
@@ -55,13 +62,17 @@ export function finishRun(
   run: RunRow,
   ending: RunEnding,
 ): 'completed' | 'completed_with_errors' {
-  const { stepId, stepIndex = 0, outputs, verdict, costUsd, heldBack } = ending;
+  const { stepId, stepIndex = 0, outputs, verdict, costUsd, heldBack, unread = {} } = ending;
   const shortfall = [ending.shortfall, heldBack].filter(Boolean).join(' ');
   const status = verdict.status === 'failed' || shortfall ? 'completed_with_errors' : 'completed';
   const cost = totalCost(run, costUsd);
   const error = shortfall || (status === 'completed' ? null : verdict.notes.join('\n'));
   const isShort = Boolean(ending.shortfall) || verdict.status === 'failed';
-  const marks = { [HELD_BACK_INPUT_KEY]: true, [FELL_SHORT_INPUT_KEY]: isShort };
+  const { [UNREAD_INPUT_KEY]: _before, ...inputs } = readRun(run.id)?.inputs ?? {};
+  const marks = {
+    ...(heldBack && { [HELD_BACK_INPUT_KEY]: true, [FELL_SHORT_INPUT_KEY]: isShort }),
+    ...(Object.keys(unread).length > 0 && { [UNREAD_INPUT_KEY]: unread }),
+  };
   const isRepaired = listRepairEventsForRun(run.id).some(({ outcome }) => outcome === 'fixed');
   getDb().transaction(() => {
     writeStep(stepId, { status: isRepaired ? 'repaired' : 'completed', endTime: timestamp() });
@@ -71,7 +82,7 @@ export function finishRun(
       error,
       pendingInput: null,
       verifierVerdict: verdict,
-      ...(heldBack && { inputs: { ...readRun(run.id)?.inputs, ...marks } }),
+      inputs: { ...inputs, ...marks },
     });
   });
   context.engine.emitProgress(run.id, { type: 'step_completed', stepId, stepIndex, costUsd });

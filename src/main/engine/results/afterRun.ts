@@ -14,10 +14,13 @@ import { withinBudget } from '#main/models/index.ts';
 import type { RunSummary } from '#shared/feed/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { hasHeldBack, type RunStatus } from '#shared/schemas/runStatus.ts';
+import { unreadIn } from '../checks/unreadSources.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { mayHaveActed } from '../recovery/mayHaveActed.ts';
 import { readRun, type RunRow } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
+import { causeInLastRuns } from '../triggers/holds/causes.ts';
+import { readHook } from '../triggers/hooks/hookRows.ts';
 import { autoSaveArtifact, fileRunDocuments } from './autoSaveArtifact.ts';
 import { decideRunOutputDocument } from '#main/tools/index.ts';
 import { runHosts } from '../hosts.ts';
@@ -99,9 +102,10 @@ async function report(
   const summary = isPart
     ? SILENT_SUMMARY
     : (summaryOfRun(finished) ?? (isInOwnWords ? firstLines(content) : undefined));
-  const { error } = readRun(runId) ?? run;
+  const ended = readRun(runId) ?? run;
+  const { error } = ended;
   // What waits for the owner's yes has a card of its own.
-  const isHeldBack = hasHeldBack(readRun(runId) ?? run);
+  const isHeldBack = hasHeldBack(ended);
   const fellShort = isUnfinished && !isHeldBack;
   const known =
     isUnfinished && summary
@@ -110,7 +114,7 @@ async function report(
   const briefing = { ...finished, playbookId, runSummary: known };
   const isTold =
     !isPart &&
-    !(fellShort && isMadeUpFor(run)) &&
+    !(fellShort && isMadeUpFor(run) && !goesOnWithout(ended)) &&
     reachesFeed(run, playbook) &&
     !reasonAgainstBriefing(briefing);
   if (status === 'completed') callAllDone(runId);
@@ -123,6 +127,12 @@ async function report(
 function isMadeUpFor({ triggeredBy, startTime }: RunRow): boolean {
   const held = triggeredBy ? holdOf({ kind: 'hook', workId: triggeredBy }) : undefined;
   return held !== undefined && held.cause !== 'failures' && held.since <= startTime;
+}
+
+/** The job goes on meanwhile, and each of its runs tells what it has found and what it could not read. */
+function goesOnWithout(run: RunRow): boolean {
+  const hook = run.triggeredBy ? readHook(run.triggeredBy) : undefined;
+  return hook !== undefined && Object.keys(unreadIn(run)).length > 0 && !causeInLastRuns(hook);
 }
 
 const MAX_HEADLINE = 80;
@@ -141,12 +151,10 @@ function unfinished(
   const headline = isMarked ? marked : summary.headline;
   const notDone = [isMarked ? '' : NOT_ALL_DONE.teaser, reason];
   const told = isAlarm ? [summary.teaser, ...notDone] : [...notDone, summary.teaser];
-  const teaser = summary.silent
-    ? plainLines(content).join(' ') || 'See the run for what went wrong.'
-    : told.filter(Boolean).join(' ');
+  const teaser = (summary.silent ? [reason, ...plainLines(content)] : told).filter(Boolean).join(' ');
   return {
     headline: (summary.silent ? `Not done: ${playbookName}` : headline).slice(0, MAX_HEADLINE).toWellFormed(),
-    teaser: teaser.slice(0, 280).toWellFormed(),
+    teaser: (teaser || 'See the run for what went wrong.').slice(0, 280).toWellFormed(),
     highlights: summary.highlights,
     silent: false,
     kind: summary.silent ? 'insight' : summary.kind,

@@ -232,7 +232,11 @@ describe('of a run that ended with errors', () => {
     await end();
     await vi.waitFor(() =>
       expect(cards()).toMatchObject([
-        { headline: 'Not done: Watch prices', teaser: content, severity: 'warning' },
+        {
+          headline: 'Not done: Watch prices',
+          teaser: `The mail to Berta was not sent. ${content}`,
+          severity: 'warning',
+        },
       ]),
     );
   });

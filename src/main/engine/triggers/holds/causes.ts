@@ -13,7 +13,8 @@ import {
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import { connectionIdOfTool } from '#shared/toolNames.ts';
+import { servicesIn, type Services } from '../../checks/servicesIn.ts';
+import { unreadIn } from '../../checks/unreadSources.ts';
 import { readPreparedPlaybook, toolsNamedBy } from '../../loop/preparedPlaybook.ts';
 import { readStepEvents } from '../../loop/stepRow.ts';
 import type { PlaybookCopy } from '../../preparation/request.ts';
@@ -53,50 +54,61 @@ const lostConnection = (causeId: string, name: string, isSignedOut: boolean): Ne
   reason: `${name} ${isSignedOut ? 'is signed out' : 'does not answer'}.`,
 });
 
-interface Services {
-  called: string[];
-  /** Those that have answered at least once. */
-  answered: string[];
-}
-
-/** The services that work has called: where it goes on in plain words, nothing else names them. */
-function servicesIn(events: readonly AgentEvent[]): Services {
-  const results = events.filter((event) => event.type === 'tool_result');
-  const idsOf = (calls: typeof results) => calls.flatMap(({ tool }) => connectionIdOfTool(tool) ?? []);
-  return { called: idsOf(results), answered: idsOf(results.filter(({ outcome }) => outcome !== 'error')) };
-}
-
-function awayAmong(ids: readonly string[]): NewHold | undefined {
-  if (ids.length === 0) return undefined;
+/** Those that cannot be read now. What waits for the owner to sign in comes first. */
+function allAwayAmong(ids: readonly string[]): NewHold[] {
+  if (ids.length === 0) return [];
   const { id, name, status } = connections;
   const called = getDb().select({ id, name, status }).from(connections).where(inArray(id, ids)).all();
-  const lost = called.find((each) => each.status !== 'connected');
-  return lost
-    ? lostConnection(lost.id, lost.name, lost.status === 'needs_reauth')
-    : called.map((each) => serviceCause(each.id, each.name)).find(Boolean);
+  const { up = [], lost = [] } = Object.groupBy(called, (each) =>
+    each.status === 'connected' ? 'up' : 'lost',
+  );
+  return [
+    ...lost.map((each) => lostConnection(each.id, each.name, each.status === 'needs_reauth')),
+    ...up.flatMap((each) => serviceCause(each.id, each.name) ?? []),
+  ];
 }
+
+const awayAmong = (ids: readonly string[]): NewHold | undefined => allAwayAmong(ids)[0];
 
 const RUNS_READ = 3;
 
 interface PastRun extends Services {
   isDone: boolean;
+  /** What it could not read, though it has read the rest. */
+  unread: string[];
+}
+
+interface Job {
+  /** Left out for a run that was started by hand. */
+  hookId?: string | undefined;
+  playbookId: string | null;
+  besides?: string;
 }
 
 /**
  * The last runs of work in plain words, unless the owner has told it something else since. Work that names its services
  * is looked at by their names.
  */
-function lastRuns({ id: hookId, playbookId }: HookRow, besides = ''): PastRun[] {
+function lastRuns({ hookId, playbookId, besides = '' }: Job): PastRun[] {
+  if (!hookId && !playbookId) return [];
   const told = getDb()
     .select({ instructions: playbooks.instructions })
     .from(playbooks)
     .where(eq(playbooks.id, playbookId ?? ''))
     .get();
-  const { id, status, triggeredBy, startTime, playbookSnapshot } = workflowRuns;
+  const {
+    id,
+    status,
+    triggeredBy,
+    playbookId: ofPlaybook,
+    startTime,
+    playbookSnapshot,
+    inputs,
+  } = workflowRuns;
   return getDb()
-    .select({ id, status, playbookSnapshot })
+    .select({ id, status, playbookSnapshot, inputs })
     .from(workflowRuns)
-    .where(and(eq(triggeredBy, hookId), ne(id, besides)))
+    .where(and(hookId ? eq(triggeredBy, hookId) : eq(ofPlaybook, playbookId ?? ''), ne(id, besides)))
     .orderBy(desc(startTime))
     .limit(RUNS_READ)
     .all()
@@ -104,7 +116,11 @@ function lastRuns({ id: hookId, playbookId }: HookRow, besides = ''): PastRun[] 
       const done = readPreparedPlaybook(run);
       return (done.instructions ?? null) === (told?.instructions ?? null) && toolsNamedBy(done).length === 0;
     })
-    .map((run) => ({ isDone: run.status === 'completed', ...servicesIn(readStepEvents(run.id)) }));
+    .map((run) => ({
+      isDone: run.status === 'completed',
+      unread: Object.keys(unreadIn(run)),
+      ...servicesIn(readStepEvents(run.id)),
+    }));
 }
 
 /** What one of the runs has called in vain and ended well without, the next one can do without as well. */
@@ -113,20 +129,34 @@ const neededAmong = (ids: readonly string[], runs: readonly PastRun[]): string[]
     (id) => !runs.some((run) => run.isDone && run.called.includes(id) && !run.answered.includes(id)),
   );
 
-/** What a hook's last runs have worked with, its next one needs too. */
-export function causeInLastRuns(hook: HookRow): NewHold | undefined {
-  const runs = lastRuns(hook);
+/**
+ * What a hook's last runs have worked with, its next one needs too. What they have only ever called in vain beside
+ * sources that answered holds none: each run says that it is missing.
+ */
+export function causeInLastRuns({ id: hookId, playbookId }: HookRow): NewHold | undefined {
+  const runs = lastRuns({ hookId, playbookId });
   const { called = [] } = runs.find((run) => run.called.length > 0) ?? {};
-  return awayAmong(neededAmong(called, runs));
+  const isUsual = (id: string) =>
+    runs.some((run) => run.answered.includes(id)) || !runs.some((run) => run.unread.includes(id));
+  return awayAmong(neededAmong(called, runs).filter(isUsual));
 }
 
-/** What a run has missed that earlier ones have worked with. Its agent may say "no new mail" all the same. */
-export function causeInRun({ id, triggeredBy }: RunRow, events: readonly AgentEvent[]): NewHold | undefined {
+/**
+ * What a run of work in plain words has called in vain and should have read. Its agent may say "no new mail" all the
+ * same. Once a run has ended well, that is what earlier ones have worked with or missed; before, nobody can tell what
+ * the work can do without.
+ */
+export function missedSources(run: RunRow, events: readonly AgentEvent[]): NewHold[] {
+  const { id: besides, triggeredBy: hookId, playbookId, roomId } = run;
   const { called, answered } = servicesIn(events);
   const missed = called.filter((service) => !answered.includes(service));
-  const hook = missed.length > 0 && triggeredBy ? readHook(triggeredBy) : undefined;
-  const before = hook ? lastRuns(hook, id).flatMap((run) => run.answered) : [];
-  return awayAmong(missed.filter((service) => before.includes(service)));
+  // A request in a room is answered to the owner himself.
+  const isJob = Boolean(hookId) || !roomId;
+  if (missed.length === 0 || !isJob || toolsNamedBy(readPreparedPlaybook(run)).length > 0) return [];
+  const runs = lastRuns({ hookId: hookId ?? undefined, playbookId, besides });
+  const known = new Set(runs.flatMap((each) => [...each.answered, ...each.unread]));
+  const hasEndedWell = runs.some(({ isDone }) => isDone);
+  return allAwayAmong(missed.filter((service) => !hasEndedWell || known.has(service)));
 }
 
 export function causeInReport(report: PlaybookReport): NewHold | undefined {
@@ -180,5 +210,6 @@ export function causeOfFailure(run: RunRow, error?: unknown): NewHold | undefine
   const { called, answered } = servicesIn(readStepEvents(run.id));
   const hook = run.triggeredBy ? readHook(run.triggeredBy) : undefined;
   const missed = called.filter((service) => !answered.includes(service));
-  return awayAmong(hook ? neededAmong(missed, lastRuns(hook, run.id)) : missed);
+  const before = hook ? lastRuns({ hookId: hook.id, playbookId: hook.playbookId, besides: run.id }) : [];
+  return awayAmong(neededAmong(missed, before));
 }

@@ -22,6 +22,8 @@ import { startHooks } from '../startHooks.ts';
 import { addHook, hookOf, recordEvents, recordStartedRuns } from '../triggers.fixture.ts';
 import { holdAfterFailure, workOf } from './hookHolds.ts';
 import { keepHeldWork } from './keepHeldWork.ts';
+import { UNREAD_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
+import { missedSources } from './causes.ts';
 import { takeUpSwitchedOff } from './takeUpSwitchedOff.ts';
 
 useTestDatabase();
@@ -174,18 +176,19 @@ it.each([
 );
 
 it.each([
-  ['completed', 1],
-  ['completed_with_errors', 0],
+  ['has done without it', 'completed', {}, 1],
+  ['has fallen short', 'completed_with_errors', {}, 0],
+  ['has read all else', 'completed_with_errors', { [UNREAD_INPUT_KEY]: { '0ld': timestamp() } }, 1],
 ] as const)(
-  'an account that a run has called in vain holds the next one, unless it has %s',
-  async (status, runs) => {
+  'whether an account holds a job that has only called it in vain, and %s',
+  async (_, status, inputs, runs) => {
     addPlaybook({ instructions: 'Sum up my mail' });
     addConnection(MAIL, 'connected');
     addConnection('0ld', 'needs_reauth');
     const hook = addHook();
     const playbookSnapshot = { instructions: 'Sum up my mail' };
     const startTime = '2026-03-01T09:00:00.000Z';
-    const runId = storeQueuedRun({ playbookSnapshot, triggeredBy: hook.id, status, startTime });
+    const runId = storeQueuedRun({ playbookSnapshot, triggeredBy: hook.id, status, startTime, inputs });
     const call = (id: string, outcome: string) => ({ type: 'tool_result', tool: `mcp_${id}_x`, id, outcome });
     getDb()
       .insert(runSteps)
@@ -220,7 +223,11 @@ it('a run that has missed what its job works with has not done its work, whateve
 
   const run = readRun(storeQueuedRun({ ...job, startTime: timestamp() }))!;
   const events = [call(MAIL, 'error'), call('0ld', 'error'), call('files', 'ok')];
-  const shortfall = () => runShortfall(run, readPreparedPlaybook(run), events, { content: 'No new mail.' });
+  const shortfall = () =>
+    runShortfall(run, readPreparedPlaybook(run), events, {
+      content: 'No new mail.',
+      missed: missedSources(run, events),
+    });
   expect(shortfall()).toBeUndefined();
   const ask = vi.spyOn(mcpBridge, 'isServiceAway').mockImplementation((id) => id === MAIL);
   onTestFinished(() => ask.mockRestore());
