@@ -131,7 +131,7 @@ it('does not report a run as done whose key the service refuses', async () => {
   });
   expect(await finished(runId!)).toMatchObject({
     status: 'completed_with_errors',
-    error: expect.stringMatching(/^Every call of this run.*“Get stock quote”/),
+    error: expect.stringMatching(/^Nothing that this run tried has worked.*“Get stock quote”/),
   });
 });
 

@@ -102,8 +102,8 @@ const mail = (id: string, to: string, more: object, words = {}, repeats?: string
 const failed = (tool: string) => result(tool, {}, { outcome: 'error' });
 
 it.each<[string, AgentEvent[], string | undefined]>([
-  ['its only call failed', [failed('mcp_c_quote')], 'Every call of this run'],
-  ['it wrote a brief of nothing', [failed('mcp_c_quote'), ok('output')], 'Every call to an outside'],
+  ['its only call failed', [failed('mcp_c_quote')], 'this run tried has worked'],
+  ['it wrote a brief of nothing', [failed('mcp_c_quote'), ok('output')], 'outside Tavrin'],
   ['it gave up half way', [ok('mcp_c_quote'), failed('mcp_c_news')], 'before its last step'],
   ['it could not save', [ok('render'), failed('output')], 'before its last step'],
   ['it tried again', [failed('mcp_c_quote'), ok('mcp_c_quote')], undefined],
@@ -137,7 +137,7 @@ it.each<[string, AgentEvent[], string | undefined]>([
       ...mail('1', 'ada@a.org', held),
       ...mail('2', 'eve@e.org', { outcome: 'ok' }),
     ],
-    '“Send” was held back (to bob@b.org, and 1 more call)',
+    '“Send” was held back (to bob@b.org, and 1 more thing)',
   ],
   [
     'a question whether it may',
@@ -165,7 +165,7 @@ it.each<[string, AgentEvent[], string | undefined]>([
       ...mail('2', 'bob@b.org', held, { inReplyTo: 'm2' }),
       ...mail('3', 'bob@b.org', held, { inReplyTo: 'm2', body: 'In better words' }),
     ],
-    '“Send” was held back (to bob@b.org, and 1 more call)',
+    '“Send” was held back (to bob@b.org, and 1 more thing)',
   ],
   [
     'two messages of one answer',
@@ -174,7 +174,7 @@ it.each<[string, AgentEvent[], string | undefined]>([
       ...mail('1', 'bob@b.org', held, { body: 'Invoice 12 is due.' }),
       ...mail('2', 'bob@b.org', held, { body: 'Invoice 15 is due.' }),
     ],
-    '“Send” was held back (to bob@b.org, and 1 more call)',
+    '“Send” was held back (to bob@b.org, and 1 more thing)',
   ],
   [
     'nothing that he has sent to another address',

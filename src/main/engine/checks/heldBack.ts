@@ -36,6 +36,9 @@ const MAX_QUESTION_CHARS = 300;
 const reasonFor = (tool: string, details: string, next: string): string =>
   `“${readableName(bareToolName(tool))}” was held back${details && ` (${details})`}, since nobody was there to approve it. ${next}`;
 
+const isMessage = ({ result, addressees }: HeldCall): boolean =>
+  addressees.length > 0 && toolRegistry.getSideEffects(result.tool) === 'external_send';
+
 /** What of a run's work still waits for the owner's approval; undefined when nothing does. */
 export function heldBackReason(
   run: Pick<RunRow, 'approvalPolicy' | 'mode'>,
@@ -53,7 +56,8 @@ export function heldBackReason(
     return leftOut ? reasonFor(leftOut, '', RETRY) : undefined;
   }
   const { result, input, addressees, failure } = held;
-  const more = others.length > 0 && countOf(others.length, 'more call');
+  const more =
+    others.length > 0 && countOf(others.length, others.every(isMessage) ? 'more message' : 'more thing');
   const question = ASKING_TOOLS.has(result.tool) && isRecord(input) && textOf(input.question);
   if (question) {
     const asked = question.slice(0, MAX_QUESTION_CHARS).toWellFormed();
@@ -62,7 +66,7 @@ export function heldBackReason(
   const mayAllow = isRecord(result.output) && result.output.needsStandingApproval === true;
   const next = mayAllow ? ALLOW_IN_ROOM : RETRY;
   const people = addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed();
-  if (people && toolRegistry.getSideEffects(result.tool) === 'external_send') {
+  if (people && isMessage(held)) {
     const who = more ? `${people} and ${more}` : people;
     if (failure) return `The message to ${who} could not leave: ${failure} ${AGAIN}`;
     return `The message to ${who} ${more ? 'were' : 'was'} held back, since nobody was there to approve it. ${mayAllow ? next : SHOWN}`;

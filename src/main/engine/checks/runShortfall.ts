@@ -151,8 +151,9 @@ export function failedWorkReason(
   const failed = results.findLast(hasFailed);
   if (!failed) return undefined;
   const advice = `${whatFailed(failed)} Run it again once that is mended.`;
-  if (allFailed(results)) return `Every call of this run failed. ${advice}`;
-  if (allFailed(results.filter(reachesOutside))) return `Every call to an outside service failed. ${advice}`;
+  if (allFailed(results)) return `Nothing that this run tried has worked. ${advice}`;
+  if (allFailed(results.filter(reachesOutside)))
+    return `Nothing that this run tried outside Tavrin has worked. ${advice}`;
 
   const lastTools = steps.map(proofsOf).findLast((tools) => tools.length > 0);
   if (!lastTools || failed !== results.at(-1)) return undefined;

@@ -284,7 +284,7 @@ describe('a run', () => {
     answers = [{ _cancelled: true }, approve];
     for (const to of ['Ada', 'Bob', 'Ada']) await call('send_invoice', { note: 'Due', to }, allowed);
     expect(calls()).toEqual(['send_invoice {"note":"Due","to":"Bob"}']);
-    const reason = expect.stringContaining('send_invoice (to: Ada, note: Due)');
+    const reason = expect.stringContaining('“Send invoice” (to: Ada, note: Due)');
     expect(panels).toMatchObject([{ reason }, { reason, args: { to: 'Bob' } }, { reason }]);
 
     answers = [approve];
@@ -684,7 +684,7 @@ test('what a run has held back is not written again, nor sent to whom a chat has
   const { engine, stop } = startRealEngine();
   engine.startRun(runId);
   await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
-  expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more call)');
+  expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more thing)');
 
   models.reply('Nothing is new.');
   const next = storeQueuedRun(run);
@@ -699,7 +699,7 @@ test('what a run has held back is not written again, nor sent to whom a chat has
   // To the same person about something else, and to somebody else about the same.
   await call('send_invoice', answer('bob@b.org', 'm3').input);
   await call('send_invoice', answer('supplier@s.org', 'm1').input);
-  expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more call)');
+  expect(readRun(runId)?.error).toContain('(to bob@b.org, and 1 more thing)');
   const told = await call('send_invoice', answer('bob@b.org', 'm1').input);
   expect(JSON.stringify(told)).toContain('“Replies” had written no longer waits');
   expect(readRun(runId)).toMatchObject({

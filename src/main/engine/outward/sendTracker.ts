@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createLogger } from '#main/log/index.ts';
 import { RECIPIENT_FIELDS, recipientsIn, redactValue, valuesOf } from '#main/runtime/index.ts';
+import { readableName } from '#shared/readableName.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import type { DispatchResult } from './executeWithRetry.ts';
 import { addresseeOf, answeredMessage } from './sendIdentity.ts';
@@ -106,11 +107,13 @@ function warningOf(
   work: string,
 ): string {
   const same = inDoubt.find(({ keyHash }) => keyHash === key);
-  const named = (same ? [same] : inDoubt).map(({ call }) => `${toolName} (${call})`).join(' and ');
+  const named = (same ? [same] : inDoubt)
+    .map(({ call }) => `“${readableName(toolName)}” (${call})`)
+    .join(' and ');
   const doubt = `Earlier in this ${work}, ${named} went to ${connectionName} and was never confirmed: it may have been done already.`;
   return same
-    ? `${doubt} This is the same call. Approve to do it now.`
-    : `${doubt} This call differs from it. Approve unless it would do the same again.`;
+    ? `${doubt} This would do the same. Approve to do it now.`
+    : `${doubt} This one differs from it. Approve unless it would do the same again.`;
 }
 
 export const hasSucceeded = (result: DispatchResult): boolean => result.ok && !result.isError;

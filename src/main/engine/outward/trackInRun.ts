@@ -1,6 +1,7 @@
 import { and, eq, isNull, max } from 'drizzle-orm';
 import { agentExecutionAttempts, getDb, runSteps } from '#main/db/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
+import { readableName } from '#shared/readableName.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
@@ -92,7 +93,7 @@ export function trackInRun(call: ConnectionCall, options: DispatchOptions, runId
 }
 
 const repetition = ({ toolName, connectionName }: ConnectionCall, { call }: CommittedSend): string =>
-  `Earlier in this run, ${toolName} (${call}) was done already, and ${connectionName} has confirmed it. This call differs from it. Approve unless it would do the same again.`;
+  `Earlier in this run, “${readableName(toolName)}” (${call}) was done already, and ${connectionName} has confirmed it. This one differs from it. Approve unless it would do the same again.`;
 
 /**
  * An agent that is sent back to its work, or started again, does not know what it has done, and words it anew. So what

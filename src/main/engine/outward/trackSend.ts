@@ -1,6 +1,7 @@
 import { timestamp } from '#main/db/index.ts';
 import { redactValue } from '#main/runtime/index.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
+import { readableName } from '#shared/readableName.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { chatSendStream, listPendingElsewhere, noteTold, runSendStream } from './sendRecords.ts';
 import { describe, type SendTracker } from './sendTracker.ts';
@@ -43,7 +44,7 @@ function withOtherWork(
   return {
     ...tracker,
     earlier: {
-      repeats: `Other work has made the same call today: ${toolName} (${call}) went to ${connectionName} and was never confirmed. It may have been done already. Approve to do it now.`,
+      repeats: `Other work has done the same today: “${readableName(toolName)}” (${call}) went to ${connectionName} and was never confirmed. It may have been done already. Approve to do it now.`,
     },
     handOver(approved) {
       for (const key of inDoubt) noteTold(workspaceId, key);
