@@ -118,7 +118,7 @@ export function forkPlaybook(input: {
     .where(and(eq(playbooks.id, playbookId), eq(playbooks.workspaceId, workspaceId)))
     .get();
   if (!playbook) {
-    throw new ServiceError('NOT_FOUND', 'This playbook is no longer in the workspace. Choose another one.');
+    throw new ServiceError('NOT_FOUND', 'This workflow is no longer in the workspace. Choose another one.');
   }
   const { name, description, approvalPolicy, trigger } = playbook;
   const steps = reifyPlanDataSteps(playbook.planData);

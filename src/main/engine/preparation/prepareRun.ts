@@ -63,7 +63,7 @@ export function readPlaybook({ playbookId, workspaceId }: RunPreparationRequest)
     .where(and(eq(playbooks.id, playbookId), eq(playbooks.workspaceId, workspaceId)))
     .get();
   if (playbook) return playbook;
-  throw new ServiceError('NOT_FOUND', 'This playbook is no longer in the workspace. Choose another one.');
+  throw new ServiceError('NOT_FOUND', 'This workflow is no longer in the workspace. Choose another one.');
 }
 
 /** The run and its reservation stand or fall together. */

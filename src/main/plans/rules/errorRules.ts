@@ -48,7 +48,7 @@ export const CONSEQUENCE_BY_CODE: Record<CompilationErrorCode, string> = {
   dependency_unresolved: 'The step waits for a step that does not exist.',
   dependency_forward_reference: 'The step starts before the step that it needs has run.',
   unsupported_action_type: 'The run stops at this step, since branches and loops cannot be run.',
-  side_effect_policy_violation: 'The step would do something that this playbook is not allowed to do.',
+  side_effect_policy_violation: 'The step would do something that this workflow is not allowed to do.',
   action_type_tool_mismatch: 'The step runs, but its tool does something else than the step is for.',
   missing_staging: 'Links and IDs in the document are written from memory and may be invented.',
   staging_collection_misalignment: 'The records are collected but never used, so the result comes out empty.',

@@ -19,7 +19,7 @@ function workIssues(shape: PlaybookShape): PlaybookIssue[] {
       {
         code: 'playbook-empty',
         severity: 'error',
-        message: 'This playbook does not say what to do. Write its instructions or add a step.',
+        message: 'This workflow does not say what to do. Write its instructions or add a step.',
         fix: { view: 'editor' },
       },
     ];
@@ -29,8 +29,7 @@ function workIssues(shape: PlaybookShape): PlaybookIssue[] {
     {
       code: 'plan-outdated',
       severity: 'info',
-      message:
-        'This playbook has changed since its steps were compiled. Compile it again to bring them up to date.',
+      message: 'This workflow has changed since its steps were worked out. Open it to bring them up to date.',
       fix: { view: 'editor' },
     },
   ];
@@ -80,7 +79,7 @@ function inputIssues({ inputs, trigger }: PlaybookShape): PlaybookIssue[] {
       {
         code: 'input-needs-owner',
         severity: 'info',
-        message: `Nobody can give "${label}" when the schedule starts this playbook. Give it a fixed value.`,
+        message: `Nobody can give "${label}" when the schedule starts this workflow. Give it a fixed value.`,
         target,
         fix,
       },

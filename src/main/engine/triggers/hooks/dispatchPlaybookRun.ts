@@ -71,7 +71,7 @@ function readPlaybook(id: string, workspaceId: string | undefined): Playbook {
     .from(playbooks)
     .where(and(eq(playbooks.id, id), workspaceId ? eq(playbooks.workspaceId, workspaceId) : undefined))
     .get();
-  if (!playbook) throw new Error('The playbook that should run is no longer in the workspace.');
+  if (!playbook) throw new Error('The workflow that should run is no longer in the workspace.');
   return playbook;
 }
 
