@@ -188,6 +188,10 @@ test('nobody is asked for a yes to a tool that the connection has not', async ()
   expect([panels, calls()]).toEqual([[], []]);
   const context = { toolCallName: 'mcp_c1_delete_invoice' } as ToolExecutionContext;
   expect(mcpDispatchTool.refusalOf?.({}, context)).toMatchObject(refused);
+  // Its server is still up, and the agent shall not look for another way.
+  getDb().update(connections).set({ status: 'needs_reauth' }).run();
+  expect(mcpDispatchTool.refusalOf?.({}, context)).toBeUndefined();
+  expect(await call('sign_in', {})).toMatchObject({ error: expect.stringContaining('sign in again') });
 });
 
 test('changes that the tool would refuse go back to the owner', async () => {

@@ -196,25 +196,28 @@ function nameOf(agentId: string): string {
 export function whyUnknown(connectionId: string, toolName: string): string | undefined {
   if (!mcpBridge.isConnected(connectionId) || mcpBridge.getMcpToolSchema(connectionId, toolName))
     return undefined;
+  // Our own servers stay up when their owner is signed out. Then that is what is wrong, whatever was called.
+  if (statusOf(connectionId)?.status === 'needs_reauth') return undefined;
   return `This connection has no tool "${toolName}", so nothing was done. Use one that you were given, or say that it cannot be done here.`;
 }
+
+const statusOf = (connectionId: string) =>
+  getDb()
+    .select({ name: connections.name, status: connections.status })
+    .from(connections)
+    .where(eq(connections.id, connectionId))
+    .get();
 
 /** Why nothing can be sent through a connection now; undefined when it can. One that is on its way is waited for. */
 async function connectionRefusal(
   connectionId: string,
   signal: AbortSignal | undefined,
 ): Promise<string | undefined> {
-  const { name: ofName, status: ofStatus } = connections;
-  const read = () =>
-    getDb()
-      .select({ name: ofName, status: ofStatus })
-      .from(connections)
-      .where(eq(connections.id, connectionId))
-      .get();
-  if (!read()) return `There is no connection "${connectionId}". Use list_entities to see what there is.`;
+  if (!statusOf(connectionId))
+    return `There is no connection "${connectionId}". Use list_entities to see what there is.`;
   if (!mcpBridge.isConnected(connectionId)) await waitWhileReconnecting(connectionId, signal && { signal });
   // The wait can end with another status than it began with.
-  const { name, status } = read() ?? { name: connectionId, status: 'disconnected' };
+  const { name, status } = statusOf(connectionId) ?? { name: connectionId, status: 'disconnected' };
   if (status === 'needs_reauth')
     return `${name} needs re-authentication. The user has to sign in again under Connections.`;
   if (!mcpBridge.isConnected(connectionId)) {
