@@ -3,7 +3,7 @@ import { toolRegistry, keepsDocuments } from '#main/tools/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { readableName } from '#shared/readableName.ts';
-import { bareToolName } from '#shared/toolNames.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import type { RunRow } from '../runs.ts';
@@ -177,6 +177,22 @@ function proofsOf({ toolName, allowedTools, optional }: PlannedStep): string[] {
   if (optional) return [];
   const tools = (toolName ? [toolName] : (allowedTools ?? [])).map(bareToolName);
   return tools.includes('output') ? ['output'] : tools;
+}
+
+/** Whether a step that the plan insists on has asked this service in vain, and no other tool of it has answered. */
+export function isOwedBy(
+  serviceId: string,
+  { planData, requiredTools }: PreparedPlaybook,
+  events: readonly AgentEvent[],
+): boolean {
+  const steps = planData
+    ? readObservedPlan(planData).steps
+    : requiredTools?.map((toolName) => ({ toolName }));
+  return (steps ?? []).some((step) => {
+    const tools = proofsOf(step);
+    const results = resultsOfWork(events).filter(({ tool }) => tools.includes(bareToolName(tool)));
+    return allFailed(results) && results.some(({ tool }) => connectionIdOfTool(tool) === serviceId);
+  });
 }
 
 interface SourceFailure {

@@ -13,6 +13,7 @@ import {
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { isOwedBy } from '../../checks/runShortfall.ts';
 import { servicesIn, type Services } from '../../checks/servicesIn.ts';
 import { unreadIn } from '../../checks/unreadSources.ts';
 import { readPreparedPlaybook, toolsNamedBy } from '../../loop/preparedPlaybook.ts';
@@ -142,9 +143,9 @@ export function causeInLastRuns({ id: hookId, playbookId }: HookRow): NewHold | 
 }
 
 /**
- * What a run of work in plain words has called in vain and should have read. Its agent may say "no new mail" all the
- * same. Once a run has ended well, that is what earlier ones have worked with or missed; before, nobody can tell what
- * the work can do without.
+ * What a run has called in vain and should have read. Its agent may say "no new mail" all the same. Work in plain words
+ * should read what earlier runs have worked with or missed. Before one has ended well, nobody can tell what it can do
+ * without.
  */
 export function missedSources(run: RunRow, events: readonly AgentEvent[]): NewHold[] {
   const { id: besides, triggeredBy: hookId, playbookId, roomId } = run;
@@ -152,7 +153,10 @@ export function missedSources(run: RunRow, events: readonly AgentEvent[]): NewHo
   const missed = called.filter((service) => !answered.includes(service));
   // A request in a room is answered to the owner himself.
   const isJob = Boolean(hookId) || !roomId;
-  if (missed.length === 0 || !isJob || toolsNamedBy(readPreparedPlaybook(run)).length > 0) return [];
+  if (missed.length === 0 || !isJob) return [];
+  const playbook = readPreparedPlaybook(run);
+  if (toolsNamedBy(playbook).length > 0)
+    return allAwayAmong(missed.filter((service) => isOwedBy(service, playbook, events)));
   const runs = lastRuns({ hookId: hookId ?? undefined, playbookId, besides });
   const known = new Set(runs.flatMap((each) => [...each.answered, ...each.unread]));
   const hasEndedWell = runs.some(({ isDone }) => isDone);

@@ -241,6 +241,22 @@ it('a run that has missed what its job works with has not done its work, whateve
   expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'service', causeId: MAIL });
 });
 
+it.each([
+  ['insists on', {}, [MAIL]],
+  ['can do without', { optional: true }, []],
+] as const)('a run has missed a source that did not answer, if its plan %s it', (_, fields, missed) => {
+  addConnection(MAIL, 'needs_reauth');
+  const steps = [
+    { id: 's1', toolName: 'search_mail', ...fields },
+    { id: 's2', toolName: 'search_invoices' },
+  ];
+  const run = readRun(storeQueuedRun({ playbookId: 'playbook', playbookSnapshot: { planData: { steps } } }))!;
+  const call = (tool: string, outcome: 'ok' | 'error') =>
+    ({ type: 'tool_result', tool, output: { found: [] }, durationMs: 1, id: tool, outcome }) as const;
+  const events = [call(`mcp_${MAIL}_search_mail`, 'error'), call('mcp_books_search_invoices', 'ok')];
+  expect(missedSources(run, events).map(({ causeId }) => causeId)).toEqual(missed);
+});
+
 it('takes up what an earlier version has switched off, unless the owner no longer wants it', () => {
   const trigger = (enabled: boolean) => ({ type: 'schedule', enabled, schedule: '0 9 * * *' }) as const;
   const refused = { consecutiveDependencyFailureCount: 3, dependencyBlockerReason: 'agent-not-found' };
