@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { and, eq, inArray, sql } from 'drizzle-orm';
 import { feedItems, getDb, rowCount, timestamp, workflowRuns } from '#main/db/index.ts';
 import { feedRankConfig } from '#main/feed/index.ts';
@@ -22,18 +21,25 @@ import { isPast, tiersFrom } from './tiers.ts';
 
 const log = createLogger('feed-rank');
 
+type Candidate = FeedCandidate | DecisionCandidate;
+
 interface RankingRequest {
   workspaceId: string;
-  /** Saves the model call when nothing has changed since the last one. */
+  /** Asks only about what is new or has changed since the model last judged it. */
   onlyChanged?: boolean;
 }
 
-/**
- * By workspace, digests of what the model was last told, with the tiers that came of it. More than one, since a card
- * that comes and goes (a connection that keeps failing) would otherwise be paid for each time.
- */
-const judgedLately = new Map<string, string[]>();
-const JUDGED_KEPT = 20;
+/** What the model was told of each card when it last judged it, for as long as the day and the reader stay the same. */
+interface Judged {
+  of: string;
+  cards: Map<string, string>;
+}
+
+/** By workspace. A card that has gone stays in it: it may come back, as that of a connection that keeps failing does. */
+const judgedToday = new Map<string, Judged>();
+
+/** So many of the first cards of Home stand beside the new ones, which may repeat or outweigh them. */
+const MAX_COMPANIONS = 20;
 
 /** Puts the cards of Home in order for their reader. Returns how many were judged. */
 export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequest): Promise<number> {
@@ -56,19 +62,25 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   }
 
   const candidates = feedCandidates(batch);
-  const decisions = waiting.map(decisionCandidate);
-  const digest = () => digestOf(promptBlock, batch, candidates, decisions);
+  const all = [...candidates, ...waiting.map(decisionCandidate)];
+  const keys = [...batch.map(({ id }) => id), ...waiting.map(({ key }) => key)];
+  const judgedBefore = judgedFor(workspaceId, promptBlock);
+  const isChanged = (candidate: Candidate, place: number) =>
+    !onlyChanged || judgedBefore.get(keys[place] ?? '') !== withoutAge(candidate);
+  const changed = all.filter(isChanged);
   let updated = 0;
-  if (!onlyChanged || !judgedLately.get(workspaceId)?.includes(digest())) {
+  if (changed.length > 0 || !onlyChanged) {
+    const companions: Candidate[] = candidates.filter((candidate) => !changed.includes(candidate));
+    const beside = companions.slice(0, MAX_COMPANIONS);
+    const asked = all.filter((candidate) => changed.includes(candidate) || beside.includes(candidate));
     const runIds = new Set([...read.flatMap(({ runId }) => runId ?? []), ...waitingRunIds(workspaceId)]);
     // Cards and questions repeat what a run has written.
     const isPrivate = isAnyRunPrivate([...runIds]);
     const askedAt = timestamp();
-    const asked = [...candidates, ...decisions];
     const answer =
       asked.length > 0 ? await askRanker(workspaceId, promptBlock, asked, isPrivate) : 'no_answer';
-    const judged = answer instanceof Map ? answer : undefined;
-    const tiers = tiersFrom(answer, batch, profile);
+    const judged = answer instanceof Map ? new Map(placesIn(all, asked, answer)) : undefined;
+    const tiers = tiersFrom(judged ?? answer, batch, profile);
     const cards = batch.map(({ id, importance }, place) => {
       return { id, importance, before: candidates[place]?.prevTier, model: judged?.get(place) };
     });
@@ -88,10 +100,7 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
       [...batch, ...past, ...twins],
       mode === 'tiered' ? [...tiers, ...tiersOfPast, ...tiersOfTwins] : undefined,
     );
-    if (judged) {
-      const others = judgedLately.get(workspaceId)?.slice(1 - JUDGED_KEPT) ?? [];
-      judgedLately.set(workspaceId, [...others, digest()]);
-    }
+    if (judged) all.forEach((candidate, place) => judgedBefore.set(keys[place] ?? '', withoutAge(candidate)));
   }
   if (snapshot && waiting.length > 0) markDecisionPassCompleted(workspaceId, snapshot.signature);
   return updated;
@@ -127,20 +136,28 @@ const decisionCandidate = (card: CuratorCandidate): DecisionCandidate => ({
   ageHours: card.ageHours,
 });
 
-/** Tells whether a model would learn anything new. Of the time only the day counts: it brings deadlines nearer. */
-function digestOf(
-  promptBlock: string,
-  batch: readonly FeedCard[],
-  candidates: readonly FeedCandidate[],
-  decisions: readonly DecisionCandidate[],
-): string {
-  const ageless = <Candidate extends object>(candidate: Candidate) => ({ ...candidate, ageHours: 0 });
-  const cards = candidates.map((candidate, place) => [batch[place]?.id ?? '', ageless(candidate)] as const);
-  const today = localDate(new Date());
-  const byId = cards.toSorted(([a], [b]) => (a < b ? -1 : 1));
-  const told = JSON.stringify([today, promptBlock, byId, decisions.map(ageless)]);
-  return createHash('sha256').update(told).digest('base64url');
+/** The deadlines of all cards come nearer with each day, and another reader needs other cards. */
+function judgedFor(workspaceId: string, promptBlock: string): Map<string, string> {
+  const of = `${localDate(new Date())} ${promptBlock}`;
+  const before = judgedToday.get(workspaceId);
+  if (before?.of === of) return before.cards;
+  const cards = new Map<string, string>();
+  judgedToday.set(workspaceId, { of, cards });
+  return cards;
 }
+
+const withoutAge = (candidate: Candidate): string => JSON.stringify({ ...candidate, ageHours: 0 });
+
+/** The tiers by the places of all candidates, of which the model was asked about some. */
+const placesIn = (
+  all: readonly Candidate[],
+  asked: readonly Candidate[],
+  answer: ReadonlyMap<number, FeedBand>,
+): [number, FeedBand][] =>
+  [...answer].flatMap(([ref, tier]) => {
+    const candidate = asked[ref];
+    return candidate ? [[all.indexOf(candidate), tier]] : [];
+  });
 
 /**
  * Without tiers the scores stay. A card that was written anew while the model thought waits for the next pass.

@@ -268,14 +268,27 @@ describe('in the background', () => {
 
   it('pays once for a card that comes and goes', async () => {
     const [steady, flaky] = [todo('steady'), todo('flaky')];
+    replyWith([0, 'context'], [1, 'context']);
     for (let times = 0; times < 3; times++) {
       for (const cards of [[steady, flaky], [steady]]) {
         noteDecisionCandidates(workspaceId, cards);
-        if (times === 0) replyWith([0, 'context'], [1, 'context']);
         await rankFeedSafe(workspaceId);
       }
     }
-    expect(models.requests).toHaveLength(2);
+    expect(models.requests).toHaveLength(1);
+  });
+
+  it('asks about a new card beside the first of Home, and lets all others stay', async () => {
+    const [first = '', ...others] = Array.from({ length: 60 }, () => addCard());
+    replyWith([0, 'low'], ...others.map((_, place) => [place + 1, 'worth_knowing'] as [number, string]));
+    await rankFeedSafe(workspaceId);
+    const low = [first, ...others].filter((id) => scoreOf(id) === 15);
+    const news = addCard({ importance: 20 });
+    replyWith([0, 'worth_knowing']);
+    await rankFeedSafe(workspaceId);
+    expect(told()).toHaveLength(21);
+    expect(told()[0]).toMatchObject({ headline: news });
+    expect([news, ...low].map(scoreOf)).toEqual([65, 15]);
   });
 
   it('waits until the decisions have settled, and keeps its distance from passes and failures', async () => {
