@@ -147,7 +147,8 @@ function unfinished(
   const isAlarm = summary.severity === 'critical';
   // A finding, such as "Mr Abbott must not ride", keeps its beginning and its end: either may turn it round.
   const marked = `${summary.headline}${NOT_ALL_DONE.headline}`;
-  const isMarked = !isAlarm && marked.length <= MAX_HEADLINE;
+  // Behind a question the mark would read as its answer.
+  const isMarked = !isAlarm && !summary.headline.endsWith('?') && marked.length <= MAX_HEADLINE;
   const headline = isMarked ? marked : summary.headline;
   const notDone = [isMarked ? '' : NOT_ALL_DONE.teaser, reason];
   const told = isAlarm ? [summary.teaser, ...notDone] : [...notDone, summary.teaser];

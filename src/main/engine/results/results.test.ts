@@ -276,6 +276,7 @@ describe('of a run that ended with errors', () => {
       'Mr Abbott may ride again from Monday on, but neither jump nor gallop until May',
       /^Not all done\. .*Tell him today\.$/,
     ],
+    ['warning', 'Are the two flats clean?', /^Not all done\. .*Tell him today\.$/],
     ['critical', 'Ben is missing: ring Rosa now', /^Tell him today\. Not all done\. ./],
   ])('keeps the words of a finding of the severity %s', async (severity, headline, teaser) => {
     await end(JSON.stringify({ headline, teaser: 'Tell him today.', severity }));
