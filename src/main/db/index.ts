@@ -24,7 +24,7 @@ export {
   withdrawDataNotice,
 } from './integrity/dataNotices.ts';
 export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
-export { openWorkspaceDatabase, type OpenedDatabase } from './opening/openWorkspaceDatabase.ts';
+export { openWorkspaceDatabase } from './opening/openWorkspaceDatabase.ts';
 export { rfpEmailSchemaHealth, type RfpEmailSchemaHealth } from './opening/rfpEmailSchema.ts';
 export { markAllPageToursSeen } from './seeds/pageTours.ts';
 export { ensureAgentBuilderAgent, ensurePlannerAgent } from './seeds/agents.ts';

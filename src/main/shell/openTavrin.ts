@@ -14,9 +14,7 @@ import {
   isDbAvailable,
   keepDailyBackups,
   openWorkspaceDatabase,
-  raiseDataNotice,
   runDeferredIntegrityCheck,
-  timestamp,
 } from '#main/db/index.ts';
 import { documentTools } from '#main/documents/index.ts';
 import { engineTools, hasStandingWork } from '#main/engine/index.ts';
@@ -159,13 +157,7 @@ function tellThatWorkGoesOn(): void {
 
 function openDatabase(dbPath: string): void {
   try {
-    const { notice } = openWorkspaceDatabase(dbPath, { appVersion: versionIn(projectDir) });
-    if (notice)
-      raiseDataNotice({
-        id: `replaced:${timestamp()}`,
-        title: 'Your data is not as you left it',
-        text: notice,
-      });
+    openWorkspaceDatabase(dbPath, { appVersion: versionIn(projectDir) });
   } catch (error) {
     throw new DatabaseStartError(error);
   }

@@ -16,7 +16,7 @@ import { answerSnapshotRequest, type ArmSnapshotAnswer } from './arm-snapshot/an
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
 const databasePath = join(folder, 'workspace.db');
-beforeAll(() => void openWorkspaceDatabase(databasePath, { appVersion: '1.0.0' }));
+beforeAll(() => openWorkspaceDatabase(databasePath, { appVersion: '1.0.0' }));
 afterAll(() => {
   closeDb();
   rmSync(folder, { recursive: true, force: true });

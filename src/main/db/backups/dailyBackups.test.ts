@@ -1,8 +1,9 @@
-import { readdirSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it } from 'vitest';
 import { closeDb } from '../connection/current.ts';
+import { unreadDataNotices } from '../integrity/dataNotices.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { openWorkspaceDatabase } from '../opening/openWorkspaceDatabase.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
@@ -14,18 +15,21 @@ afterEach(closeDb);
 
 const DAY = 86_400_000;
 
+/** What the owner is told of the data. */
+function openAndListen(dbPath: string): { notice: string | undefined } {
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  return { notice: unreadDataNotices().at(-1)?.text };
+}
+
 it('makes one copy a day while the database is in use, and goes back to it when the file is gone', async () => {
   const folder = temporaryFolder();
   const dbPath = join(folder, 'workspace.db');
-  const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  const open = () => openAndListen(dbPath);
   open();
   setAppSetting('greeting', 'written yesterday');
-  const first = await backUpIfDue();
+  const first = await backUpIfDue(Date.now() - DAY);
   setAppSetting('greeting', 'written today');
-  expect(await backUpIfDue()).toBeNull();
-
-  const yesterday = new Date(Date.now() - DAY);
-  utimesSync(first!, yesterday, yesterday);
+  expect(await backUpIfDue(Date.now() - DAY + 1000)).toBeNull();
   const second = await backUpIfDue();
   expect(listBackups(dbPath)).toEqual([second, first]);
 
@@ -41,14 +45,12 @@ it('makes one copy a day while the database is in use, and goes back to it when 
 it('packs the copies before yesterday, and goes back to one of them when the newer ones are damaged', async () => {
   const folder = temporaryFolder();
   const dbPath = join(folder, 'workspace.db');
-  const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  const open = () => openAndListen(dbPath);
   open();
   const copies: string[] = [];
   for (const daysAgo of [3, 2, 1, 0]) {
     setAppSetting('greeting', `written ${daysAgo} days ago. ${'Flour is dearer. '.repeat(5000)}`);
-    const madeAt = new Date(Date.now() - daysAgo * DAY);
-    const copy = await backUpIfDue(madeAt.getTime());
-    utimesSync(copy!, madeAt, madeAt);
+    const copy = await backUpIfDue(Date.now() - daysAgo * DAY);
     copies.push(copy!);
   }
   const [oldest, packed, ...whole] = listBackups(dbPath).toReversed();
@@ -76,12 +78,11 @@ it('copies what a new owner has set up in his first hour', async () => {
 
 it('takes a copy for the oldest that was made while the clock was a week ahead', async () => {
   const dbPath = join(temporaryFolder(), 'workspace.db');
-  const open = () => openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  const open = () => openAndListen(dbPath);
   open();
   const now = Date.now();
   setAppSetting('greeting', 'written while the clock was ahead');
-  const ahead = await backUpIfDue(now + 7 * DAY);
-  utimesSync(ahead!, new Date(now + 7 * DAY), new Date(now + 7 * DAY));
+  await backUpIfDue(now + 7 * DAY);
   setAppSetting('greeting', 'written later');
   expect(await backUpIfDue(now)).not.toBeNull();
   expect(await backUpIfDue(Date.now() + DAY / 24)).toBeNull();

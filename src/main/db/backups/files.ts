@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, readdirSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { timestamp } from '../timestamp.ts';
 
@@ -12,9 +12,18 @@ export const openTimestamp = (now: number): string => timestamp(now).replaceAll(
 export const backupPathFor = (dbPath: string, openedAt: string): string =>
   `${dbPath}${MARKER}${openedAt}${EXTENSION}`;
 
-/** The day on which a backup was made, by its name. */
+const openTimestampOf = (backupPath: string): string =>
+  backupPath.slice(backupPath.lastIndexOf(MARKER) + MARKER.length).slice(0, openTimestamp(0).length);
+
+/** The day on which a backup was made. */
 export const backupDayOf = (backupPath: string): string =>
-  backupPath.slice(backupPath.lastIndexOf(MARKER) + MARKER.length).slice(0, 'yyyy-mm-dd'.length);
+  openTimestampOf(backupPath).slice(0, 'yyyy-mm-dd'.length);
+
+/** When a backup was made. A file that is taken along to another computer may get a new time there, but not a new name. */
+export function backupTimeOf(backupPath: string): Date {
+  const time = new Date(openTimestampOf(backupPath).replace(/T(\d\d)-(\d\d)-(\d\d)-/, 'T$1:$2:$3.'));
+  return Number.isNaN(time.getTime()) ? statSync(backupPath).mtime : time;
+}
 
 export const packedName = (backupPath: string): string => `${backupPath}${PACKED}`;
 
@@ -57,8 +66,12 @@ function filesBeside(dbPath: string): string[] {
   }
 }
 
-/** The write-ahead log and its index: without them the newest changes are missing. */
-export const companionsOf = (dbPath: string): string[] => [`${dbPath}-wal`, `${dbPath}-shm`];
+/**
+ * The write-ahead log and its index, without which the newest changes are missing, and the journal of a change that was
+ * interrupted while there was no such log yet.
+ */
+export const companionsOf = (dbPath: string): string[] =>
+  ['-wal', '-shm', '-journal'].map((ending) => `${dbPath}${ending}`);
 
 const QUARANTINED = '.corrupt-';
 

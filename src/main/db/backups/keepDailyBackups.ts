@@ -1,9 +1,9 @@
-import { existsSync, rmSync, statSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
 import { createLogger } from '#main/log/index.ts';
 import { getSqlite, isDbAvailable } from '../connection/current.ts';
 import { deleteOldBackups } from './deleteOldBackups.ts';
-import { backupPathFor, listBackups, listUnfinishedBackups, openTimestamp } from './files.ts';
+import { backupPathFor, backupTimeOf, listBackups, listUnfinishedBackups, openTimestamp } from './files.ts';
 
 const log = createLogger('database-backup');
 
@@ -24,7 +24,7 @@ export async function backUpIfDue(now = Date.now()): Promise<string | null> {
   if (!isDbAvailable()) return null;
   const { name: dbPath } = getSqlite();
   const [newest, ...older] = listBackups(dbPath, now);
-  const age = newest === undefined ? Infinity : now - statSync(newest).mtimeMs;
+  const age = newest === undefined ? Infinity : now - backupTimeOf(newest).getTime();
   // Where all copies are of a later time, the clock was set back.
   // The first one is made before the owner has set anything up.
   if (age >= 0 && age < (older.length > 0 ? DUE_AFTER_MS : HOUR_MS / 2)) return null;

@@ -1,4 +1,4 @@
-import { createReadStream, createWriteStream, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { createReadStream, createWriteStream, renameSync, rmSync, statSync } from 'node:fs';
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { constants, createZstdCompress, createZstdDecompress } from 'node:zlib';
@@ -26,9 +26,6 @@ export async function packBackup(backupPath: string): Promise<void> {
     await pipeline(createReadStream(copy, PIECE), createZstdDecompress(PIECE), count);
     if (size !== statSync(backupPath).size) throw new Error('The packed backup is not whole');
     syncFile(copy);
-    // By its time the owner is told from when his data is.
-    const { atime, mtime } = statSync(backupPath);
-    utimesSync(copy, atime, mtime);
     renameSync(copy, packed);
     rmSync(backupPath);
   } catch (err) {

@@ -1,21 +1,36 @@
 import { spawnSync } from 'node:child_process';
-import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs';
+import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { createLogger } from '#main/log/index.ts';
 import { noteRestore } from '../settings/lastRestore.ts';
 import { timestamp } from '../timestamp.ts';
-import { companionsOf, isPacked, listBackups, listQuarantined, quarantinedName, syncFile } from './files.ts';
+import {
+  backupTimeOf,
+  companionsOf,
+  isPacked,
+  listBackups,
+  listQuarantined,
+  quarantinedName,
+  syncFile,
+} from './files.ts';
 import { verifyBackup } from './verifyBackup.ts';
 
 const log = createLogger('database-backup');
 
 const QUARANTINED_KEPT = 3;
 
-/** Puts the newest sound backup in place of the database, and returns it; null when none could be. */
-export function restoreLatestBackup(dbPath: string, openedAt: string): string | null {
+/**
+ * Puts the newest sound backup in place of the database, and returns it; null when none could be. The database then holds
+ * what the owner must be told of it.
+ */
+export function restoreLatestBackup(
+  dbPath: string,
+  openedAt: string,
+  describe: (backup: string) => string,
+): string | null {
   for (const backup of listBackups(dbPath)) {
-    const copiedAt = timestamp(statSync(backup).mtimeMs);
-    const note = (copy: string) => noteRestore(copy, copiedAt);
+    const copiedAt = timestamp(backupTimeOf(backup).getTime());
+    const note = (copy: string) => noteRestore(copy, copiedAt, describe(backup));
     // Whether a packed one is sound shows once it is unpacked.
     if (!isPacked(backup) && !verifyBackup(backup)) continue;
     if (restoreBackup(dbPath, backup, openedAt, note)) return backup;
@@ -46,6 +61,8 @@ export function restoreBackup(
   const replacement = `${dbPath}.restoring`;
   const undo: (() => void)[] = [];
   try {
+    // A journal of a restore that was interrupted would be taken for one of this copy.
+    for (const leftover of [replacement, ...companionsOf(replacement)]) rmSync(leftover, { force: true });
     if (isPacked(backup)) unpack(backup, replacement);
     else copyFileSync(backup, replacement);
     if (!verifyBackup(replacement)) throw new Error('The copy of the backup is damaged');

@@ -15,11 +15,12 @@ type Stored = z.infer<typeof StoredSchema>;
 /** Beside the database and not in it: that may be what is damaged. */
 const noticesFile = (): string => `${getSqlite().name}.notices.json`;
 
-/** Of a database that is kept in memory only, and so are its notices. */
+/** Of a database that is kept in memory only, and what a full disk has no room for. */
 const unstored = new WeakMap<object, Stored>();
 
 function readNotices(): Stored {
-  if (getSqlite().memory) return unstored.get(getSqlite()) ?? [];
+  const kept = unstored.get(getSqlite());
+  if (kept) return kept;
   const file = noticesFile();
   try {
     return StoredSchema.parse(JSON.parse(readFileSync(file, 'utf8')));
@@ -28,24 +29,30 @@ function readNotices(): Stored {
   }
 }
 
-function writeNotices(notices: Stored): void {
-  if (getSqlite().memory) {
-    unstored.set(getSqlite(), notices);
-    return;
-  }
+/** Whether they outlast Tavrin's end. */
+function writeNotices(notices: Stored): boolean {
+  unstored.set(getSqlite(), notices);
+  if (getSqlite().memory) return false;
   const file = noticesFile();
   try {
     writeFileSync(`${file}.partial`, JSON.stringify(notices));
     renameSync(`${file}.partial`, file);
+    unstored.delete(getSqlite());
+    return true;
   } catch (err) {
     log.error({ err, notices }, 'What the owner must be told about the data could not be kept');
+    return false;
   }
 }
 
-/** Waits for the owner, over restarts too. Trouble that is known already is not told again. */
-export function raiseDataNotice(notice: DataNotice): void {
+/**
+ * Waits for the owner, over restarts too, unless it answers that this could not be stored. Trouble that is known already
+ * is not told again.
+ */
+export function raiseDataNotice(notice: DataNotice): boolean {
   const notices = readNotices();
-  if (!notices.some(({ id }) => id === notice.id)) writeNotices([...notices, { ...notice, isRead: false }]);
+  if (notices.some(({ id }) => id === notice.id)) return !unstored.has(getSqlite());
+  return writeNotices([...notices, { ...notice, isRead: false }]);
 }
 
 /** The trouble is over; should it come back, it is news again. */

@@ -11,10 +11,11 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { listBackups } from '../backups/files.ts';
 import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
-import { DatabaseOpenError } from '../errors.ts';
+import { DatabaseOpenError, PreMigrationBackupFailedError } from '../errors.ts';
+import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
 import { explain, openWorkspaceDatabase } from './openWorkspaceDatabase.ts';
@@ -27,7 +28,10 @@ const garbage = Buffer.from('The wrong bytes in the wrong place. '.repeat(500));
 function installation({ updates }: { updates: number }) {
   const folder = temporaryFolder();
   const dbPath = join(folder, 'workspace.db');
-  const open = (appVersion: string) => openWorkspaceDatabase(dbPath, { appVersion });
+  const open = (appVersion: string) => {
+    openWorkspaceDatabase(dbPath, { appVersion });
+    return { notice: unreadDataNotices().at(-1)?.text ?? null };
+  };
   for (let version = 0; version <= updates; version++) {
     expect(open(`1.${version}`)).toEqual({ notice: null });
     setAppSetting('written by', `1.${version}`);
@@ -92,6 +96,34 @@ it('starts with an empty workspace only when there is no copy at all', () => {
   expect(notice).toContain('started with an empty workspace');
   expect(readFileSync(keptFile(notice)).equals(garbage)).toBe(true);
 });
+
+it('tells of a copy also when the start that went back to it has failed, and after one that was cut short', () => {
+  const { dbPath, open } = installation({ updates: 1 });
+  writeFileSync(dbPath, garbage);
+  leaveJournal(`${dbPath}.restoring`);
+  const fullDisk = vi.spyOn(Database.prototype, 'exec').mockImplementation(() => {
+    throw new Database.SqliteError('database or disk is full', 'SQLITE_FULL');
+  });
+  expect(() => open('2.0')).toThrow(PreMigrationBackupFailedError);
+  fullDisk.mockRestore();
+
+  expect(open('2.0').notice).toMatch(/gone back to its safety copy/);
+  expect(getAppSetting('written by')).toBe('1.0');
+  for (const { id } of unreadDataNotices()) markDataNoticeRead(id);
+  closeDb();
+  expect(open('2.0').notice).toBeNull();
+});
+
+/** What a power cut leaves of a change to a file that is no database any more. */
+function leaveJournal(path: string): void {
+  const database = new Database(path);
+  database.pragma('cache_size = 1');
+  database.exec('CREATE TABLE bulk (filler); INSERT INTO bulk VALUES (zeroblob(200000)); BEGIN');
+  database.exec('UPDATE bulk SET filler = zeroblob(300000)');
+  const journal = readFileSync(`${path}-journal`);
+  database.close();
+  writeFileSync(`${path}-journal`, journal);
+}
 
 it('changes nothing when no copy can take the place of a damaged file', () => {
   const { folder, dbPath, open } = installation({ updates: 1 });

@@ -1,7 +1,13 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { createLogger } from '#main/log/index.ts';
-import { listBackups, openTimestamp, quarantinedName } from '../backups/files.ts';
+import {
+  backupTimeOf,
+  listBackups,
+  listQuarantined,
+  openTimestamp,
+  quarantinedName,
+} from '../backups/files.ts';
 import { quarantineDatabase, restoreLatestBackup } from '../backups/restore.ts';
 import { isEmptyDatabase, verifyBackup } from '../backups/verifyBackup.ts';
 import {
@@ -12,28 +18,23 @@ import {
   PreMigrationBackupFailedError,
   sqliteCodeOf,
 } from '../errors.ts';
+import { raiseDataNotice } from '../integrity/dataNotices.ts';
+import { untoldRestore, withdrawUntoldRestore } from '../settings/lastRestore.ts';
 import { initDb, type OpenOptions } from './initDb.ts';
 
 const log = createLogger('database');
 
-export interface OpenedDatabase {
-  /** What the owner must be told about the data that was opened, if anything. */
-  notice: string | null;
-}
-
 /**
- * Opens the workspace database at start-up and tries a second time when that fails. A damaged
- * database is replaced by its newest sound backup first. Throws errors whose message is for the owner.
+ * Opens the workspace database at start-up and tries a second time when that fails. A damaged database is replaced by its
+ * newest sound backup first, of which the owner is told. Throws errors whose message is for the owner.
  */
-export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): OpenedDatabase {
+export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): void {
   // Without its file, or with one that a power cut has emptied, an owner's workspace would seem to be empty.
   const isMissing = !existsSync(dbPath);
   const isLost = (isMissing || isEmptyDatabase(dbPath)) && listBackups(dbPath).length > 0;
-  const trouble = isMissing ? 'missing' : 'damaged';
-  const recovered = isLost ? replaceDamagedDatabase(dbPath, openedAt(options), trouble) : null;
+  if (isLost) replaceDamagedDatabase(dbPath, openedAt(options), isMissing ? 'missing' : 'damaged');
   try {
-    initDb(dbPath, options);
-    return { notice: recovered };
+    initAndTell(dbPath, options);
   } catch (error) {
     // These have left the data as it should be; the same would only happen again.
     if (
@@ -44,34 +45,55 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): Ope
       throw error;
     }
     log.error({ err: error, dbPath }, 'The database could not be opened; trying once more');
-    const damaged = isDamage(error) && !verifyBackup(dbPath);
-    const notice = damaged ? replaceDamagedDatabase(dbPath, openedAt(options), 'damaged') : recovered;
+    if (isDamage(error) && !verifyBackup(dbPath)) {
+      replaceDamagedDatabase(dbPath, openedAt(options), 'damaged');
+    }
     try {
-      initDb(dbPath, options);
-      return { notice };
+      initAndTell(dbPath, options);
     } catch (secondError) {
       throw explain(secondError, dbPath);
     }
   }
 }
 
+/**
+ * Goes by what is on the disk: the start that has replaced a database may have ended before it could tell anybody, on a
+ * full disk or while it brought an old copy up to date.
+ */
+function initAndTell(dbPath: string, options: OpenOptions): void {
+  const setAsideAt = existsSync(dbPath) ? undefined : listQuarantined(dbPath).at(-1);
+  initDb(dbPath, options);
+  if (setAsideAt !== undefined) {
+    tell(
+      setAsideAt,
+      `Your data file was damaged and there was no safety copy of it, so Tavrin has started with an empty workspace. The damaged file is kept at ${quarantinedName(dbPath, setAsideAt)}.`,
+    );
+  }
+  const restore = untoldRestore();
+  if (restore && tell(restore.restoredAt, restore.untold)) withdrawUntoldRestore();
+}
+
+const tell = (replacedAt: string, text: string): boolean =>
+  raiseDataNotice({ id: `replaced:${replacedAt}`, title: 'Your data is not as you left it', text });
+
 const openedAt = ({ now = Date.now }: OpenOptions): string => openTimestamp(now());
 
-function replaceDamagedDatabase(dbPath: string, openedAt: string, trouble: 'damaged' | 'missing'): string {
-  const keptAt = quarantinedName(dbPath, openedAt);
+function replaceDamagedDatabase(dbPath: string, openedAt: string, trouble: 'damaged' | 'missing'): void {
   if (listBackups(dbPath).length === 0) {
     quarantineDatabase(dbPath, openedAt);
-    return `Your data file was damaged and there was no safety copy of it, so Tavrin has started with an empty workspace. The damaged file is kept at ${keptAt}.`;
+    return;
   }
-  const backup = restoreLatestBackup(dbPath, openedAt);
-  if (backup === null) {
+  const kept =
+    trouble === 'damaged' ? ` The damaged file is kept at ${quarantinedName(dbPath, openedAt)}.` : '';
+  const describe = (backup: string) => {
+    const copiedAt = backupTimeOf(backup).toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });
+    return `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing, and what you had allowed for good asks you again.${kept}`;
+  };
+  if (restoreLatestBackup(dbPath, openedAt, describe) === null) {
     throw new DatabaseOpenError(
       `Your data file is ${trouble}, and none of its safety copies could be put in its place. Nothing was changed. Free some disk space and start Tavrin again, or get help with the files in ${dirname(dbPath)}.`,
     );
   }
-  const copiedAt = statSync(backup).mtime.toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });
-  const kept = trouble === 'damaged' ? ` The damaged file is kept at ${keptAt}.` : '';
-  return `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing, and what you had allowed for good asks you again.${kept}`;
 }
 
 /** Gives an error of the database engine a sentence for the owner; other errors stay as they are. */

@@ -7,6 +7,7 @@ import { listBackups } from '../backups/files.ts';
 import { verifyBackup } from '../backups/verifyBackup.ts';
 import { closeDb, getDb, getSqlite } from '../connection/current.ts';
 import { openDatabaseConnection } from '../connection/openDatabaseConnection.ts';
+import { unreadDataNotices } from '../integrity/dataNotices.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { applyMigrations, MIGRATIONS_FOLDER, readMigrations } from '../migrator.ts';
 import {
@@ -66,7 +67,8 @@ it.each([
   const rows = writeInto(earlier.sqlite);
   earlier.sqlite.close();
 
-  expect(openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' })).toEqual({ notice: null });
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0.0' });
+  expect(unreadDataNotices()).toEqual([]);
   written.forEach(([table], index) => {
     expect(getDb().select().from(table).all()).toEqual(expect.arrayContaining(rows[index] ?? []));
   });

@@ -3,13 +3,18 @@ import { z } from 'zod';
 import { createLogger } from '#main/log/index.ts';
 import { parseJson } from '#shared/parseJson.ts';
 import { timestamp } from '../timestamp.ts';
-import { getAppSetting } from './appSettings.ts';
+import { getAppSetting, setAppSetting } from './appSettings.ts';
 
 const log = createLogger('database-backup');
 
 const KEY = 'restored_from_copy';
 
-const RestoreSchema = z.object({ copiedAt: z.string(), restoredAt: z.string() });
+const RestoreSchema = z.object({
+  copiedAt: z.string(),
+  restoredAt: z.string(),
+  /** What the owner has not been told of it yet. */
+  untold: z.string().optional(),
+});
 
 /** What the owner has allowed for good. He may have taken it back after the copy was made, so he is asked again. */
 const WITHDRAWALS = [
@@ -32,13 +37,13 @@ function withdrawApprovals(sqlite: Database.Database, now: string): void {
 }
 
 /** Into the copy, before it takes the place of the database: it then knows of it whenever the process ends. */
-export function noteRestore(copyPath: string, copiedAt: string): void {
+export function noteRestore(copyPath: string, copiedAt: string, untold: string): void {
   const restoredAt = timestamp();
   const sqlite = new Database(copyPath, { fileMustExist: true });
   try {
     sqlite
       .prepare('INSERT OR REPLACE INTO app_settings (key, value, updated_at) VALUES (?, ?, ?)')
-      .run(KEY, JSON.stringify({ copiedAt, restoredAt }), restoredAt);
+      .run(KEY, JSON.stringify({ copiedAt, restoredAt, untold }), restoredAt);
     withdrawApprovals(sqlite, restoredAt);
   } finally {
     sqlite.close();
@@ -48,6 +53,17 @@ export function noteRestore(copyPath: string, copiedAt: string): void {
 /** When a safety copy last took the place of the database, and what it knows of ends. */
 export const lastRestore = (): z.infer<typeof RestoreSchema> | undefined =>
   RestoreSchema.safeParse(parseJson(getAppSetting(KEY) ?? '')).data;
+
+export function untoldRestore(): { restoredAt: string; untold: string } | undefined {
+  const { restoredAt, untold } = lastRestore() ?? {};
+  return restoredAt !== undefined && untold !== undefined ? { restoredAt, untold } : undefined;
+}
+
+/** Once the owner is sure to hear of it. */
+export function withdrawUntoldRestore(): void {
+  const { untold: _told, ...restore } = lastRestore() ?? {};
+  setAppSetting(KEY, JSON.stringify(restore));
+}
 
 /** Whether something that is still to be done came with a safety copy: it may have been done since the copy was made. */
 export function isFromSafetyCopy(since: string | null | undefined): boolean {

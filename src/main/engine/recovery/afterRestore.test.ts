@@ -44,7 +44,10 @@ test('after a safety copy has taken the place of a damaged database, nothing is 
   vi.useFakeTimers({ now: soon + HOUR / 3, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   writeFileSync(dbPath, 'The wrong bytes in the wrong place. '.repeat(500));
-  expect(open('1.1').notice).toContain('gone back to its safety copy');
+  open('1.1');
+  expect(unreadDataNotices().map(({ text }) => text)).toEqual([
+    expect.stringContaining('gone back to its safety copy'),
+  ]);
   const started: string[] = [];
   const createRuntime = () =>
     createScriptedRuntime(async ({ task }) => {
@@ -63,7 +66,7 @@ test('after a safety copy has taken the place of a damaged database, nothing is 
   });
   // He may have taken it back since the copy was made.
   expect(getDb().select().from(connections).get()?.autoApprovalTools).toBeNull();
-  const [notice, ...others] = unreadDataNotices();
+  const [, notice, ...others] = unreadDataNotices();
   expect(notice?.text).toContain('was made: “Post the figures”, “Taxes”.');
   expect(notice?.text).toContain('these were due: “Post the figures”.');
   expect(others).toEqual([]);
