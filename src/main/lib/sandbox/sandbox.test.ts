@@ -72,10 +72,17 @@ test('the helpers', async () => {
     ['diffDays(0, 36 * 36e5)', -1],
     ['sortBy(["bb", "c", "aa"], (s) => s.length)', ['c', 'bb', 'aa']],
     ['sumBy([1, "2", "x", null], (n) => n)', 3],
+    // As exports of shops, banks and books write them.
+    [
+      'sumBy(["1,850.00", "$45.50", "(200.00)", "-$5", "€ 1.200,50", "12,50 €", "USD 1,000", "INV 1042"], (n) => n)',
+      3903.5,
+    ],
+    ['sumBy([0.1, 0.2], (n) => n)', 0.3],
     ['groupBy(["constructor"], (s) => s)', { constructor: ['constructor'] }],
     ['countBy([1, "1", 2], (n) => n)', { 1: 2, 2: 1 }],
     ['uniqBy([1, "1", 1], (n) => n)', [1, '1']],
     ['roundTo(1.256, 2)', 1.26],
+    ['roundTo(1.005, 2)', 1.01],
   ];
   const code = `return [${cases.map(([call]) => `utils.${call}`).join()}]`;
   expect(await resultOf(code)).toEqual(cases.map(([, result]) => result));

@@ -1,3 +1,12 @@
+import { COMMA_NUMBER } from '#shared/decimalComma.ts';
+
+const SIGN = String.raw`(?:\p{Sc}|${Intl.supportedValuesOf('currency').join('|')})?`;
+/** "$1,850.00", "(200.00)" and "USD 45". */
+const AMOUNT = new RegExp(
+  String.raw`^(-?)(\(?)${SIGN} ?(-?)(\d{1,3}(?:,\d{3})+(?:\.\d+)?|\d*\.?\d+)\)? ?${SIGN}$`,
+  'u',
+);
+
 /** An expression that gives the `utils` of sandboxed code. Text, because it runs in the sandbox's own engine. */
 export const UTILS_SOURCE = String.raw`(() => {
   const pad = (n) => String(n).padStart(2, '0');
@@ -18,6 +27,21 @@ export const UTILS_SOURCE = String.raw`(() => {
     }
     return [...found];
   };
+
+  // Amounts are texts in most files, and one that is left out of a sum is missed by nobody.
+  const numberOf = (value) => {
+    const number = Number(value);
+    if (typeof value !== 'string' || !Number.isNaN(number)) return number || 0;
+    const text = value.trim().replace('\u2212', '-');
+    const amount = ${AMOUNT}.exec(text);
+    const [, minus, bracket, sign, digits] = amount ?? ${COMMA_NUMBER}.exec(text) ?? [];
+    if (!digits) return 0;
+    const size = amount ? digits.replaceAll(',', '') : digits.replaceAll('.', '').replace(',', '.');
+    return minus || bracket || sign ? -size : +size;
+  };
+
+  // As many digits as a number really holds: 1.005 times 100 is 100.49999... otherwise.
+  const asWritten = (n) => Number(Number(n).toPrecision(15));
 
   const readRows = (text, delimiter) => {
     const rows = [];
@@ -70,7 +94,7 @@ export const UTILS_SOURCE = String.raw`(() => {
       Array.from(arr, (item) => ({ item, key: fn(item) }))
         .sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0))
         .map(({ item }) => item),
-    sumBy: (arr, fn) => arr.reduce((sum, item) => sum + (Number(fn(item)) || 0), 0),
+    sumBy: (arr, fn) => asWritten(arr.reduce((sum, item) => sum + numberOf(fn(item)), 0)),
     uniqBy(arr, fn) {
       const seen = new Set();
       return arr.filter((item) => {
@@ -78,7 +102,7 @@ export const UTILS_SOURCE = String.raw`(() => {
         return !seen.has(key) && seen.add(key);
       });
     },
-    roundTo: (n, decimals = 0) => Math.round(n * 10 ** decimals) / 10 ** decimals,
+    roundTo: (n, decimals = 0) => Math.round(asWritten(n * 10 ** decimals)) / 10 ** decimals,
     parseCSV(text, delimiter) {
       const [header = [], ...rows] = readRows(String(text), delimiter || ',');
       return rows.map((row) => Object.fromEntries(header.map((name, i) => [name, row[i] ?? ''])));

@@ -61,9 +61,14 @@ const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest):
 /** "Mara", "231.50" and "ada@signworks.example" are one word each. */
 const WORD = /[\p{L}\p{N}]+(?:[.,:/@_+'’-]+[\p{L}\p{N}]+)*/gu;
 
-/** As it was before it became part of a JSON text, in which "\\nMara" would be another name. */
+/**
+ * As it was before it became part of a JSON text, in which "\\nMara" would be another name. "(555) 123-4567" becomes one word:
+ * its 555 is no figure.
+ */
 const plainText = (text: string): string =>
-  text.replaceAll(/\\+([nrt"])/g, (_, sign) => (sign === '"' ? sign : '\n'));
+  text
+    .replaceAll(/\\+([nrt"])/g, (_, sign) => (sign === '"' ? sign : '\n'))
+    .replaceAll(/\((\d{3,5})\)[ \u00A0-]?(?=\d{3})/g, '$1-');
 
 /** "1,850.00", "1.850,00" and "1850" are one figure. */
 function meaningOf(word: string): string {
@@ -118,7 +123,9 @@ function foundNowhere(words: readonly string[], draft: string, read: readonly { 
     if ((parts.length === 1 || joined(parts).length > 3) && held.has(joined(parts))) return true;
     // Of a date the month may be a word.
     const isDate = /^\d{1,2}\.\d{1,2}\.\d{2,4}$/.test(figure);
-    return isDate && parts.every((part) => Number(part) <= 12 || held.has(joined([part])));
+    return (
+      isDate && parts.every((part) => Number(part) <= 12 || held.has(joined([part])) || held.has(`20${part}`))
+    );
   };
   const spaced = new Set(
     (draft.match(SPACED_FIGURE) ?? []).filter(isHeld).flatMap((figure) => figure.split(/\s/)),

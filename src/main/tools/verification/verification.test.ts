@@ -191,10 +191,10 @@ test('the critic reads whole lines of a list, also of one that a tool has answer
 
 test('a figure that the author has read in another form is not taken for made up', async () => {
   const read =
-    '{"start":"2024-03-14T14:30:00Z","total":1850.00} INV-1042, 0171/2345678, 12kg at 0.19 VAT, 149 in 21\nada@berg.example';
+    '{"start":"2024-03-14T14:30:00Z","total":1850.00} INV-1042, 0171/2345678, 12kg at 0.19 VAT, 149 in 21, due 2027-01-04, +15551234567\nada@berg.example';
   models.reply('{"unsupported": []}');
-  const draft = `Am 14.03.2024 um 14.30 Uhr: 12 kg für 1 850,00 EUR mit 19 %. Rechnung 1042, Telefon 0171 2345678.
-March 14, 2024, [Ada](mailto:Ada@berg.example), and 149.21 that nobody has named.`;
+  const draft = `Am 14.03.2024 um 14.30 Uhr: 12 kg für 1 850,00 EUR mit 19 %. Rechnung 1042, Telefon 0171 2345678, fällig 04.01.27.
+March 14, 2024, (555) 123-4567, [Ada](mailto:Ada@berg.example), and 149.21 that nobody has named.`;
   await check(draft, { attempt: 1, textsRead: () => [JSON.stringify(read)] });
   expect(models.requests[0]?.prompt).toMatch(
     /in nothing that the author has read.*\nReport those .*:\n149\.21\n/,
