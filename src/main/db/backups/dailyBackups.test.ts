@@ -1,15 +1,16 @@
-import { readdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it } from 'vitest';
 import { closeDb } from '../connection/current.ts';
+import { damagePage } from '../damagePage.fixture.ts';
 import { unreadDataNotices } from '../integrity/dataNotices.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { openWorkspaceDatabase } from '../opening/openWorkspaceDatabase.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
 import { deleteOldBackups, makeRoomForBackup } from './deleteOldBackups.ts';
 import { backupPathFor, listBackups, openTimestamp } from './files.ts';
-import { backUpIfDue } from './keepDailyBackups.ts';
+import { backUpIfDue, backUpOrTell } from './keepDailyBackups.ts';
 
 afterEach(closeDb);
 
@@ -65,6 +66,28 @@ it('packs the copies before yesterday, and goes back to one of them when the new
   expect(getAppSetting('greeting')).toContain('written 3 days ago');
   // What was unpacked in vain would fill the disk.
   expect(readdirSync(folder).filter((name) => /partial|restoring/.test(name))).toEqual([]);
+});
+
+it('tells the owner when there has been no copy for days, until there is one', async () => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  const titles = () => unreadDataNotices().map(({ title }) => title);
+  const on = (day: number) => backUpOrTell(Date.now() + day * DAY);
+  await on(0);
+  const obstacle = `${backupPathFor(dbPath, 'obstacle')}.partial`;
+  mkdirSync(obstacle);
+  await on(1);
+  expect(titles()).toEqual([]);
+  await on(3);
+  expect(titles()).toEqual([expect.stringContaining('no safety copy since')]);
+  rmdirSync(obstacle);
+  await on(4);
+  expect(titles()).toEqual([]);
+
+  damagePage(dbPath);
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  await on(7);
+  expect(titles()).toEqual(['A part of your data file is damaged']);
 });
 
 it('copies what a new owner has set up in his first hour', async () => {

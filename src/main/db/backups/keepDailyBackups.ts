@@ -1,7 +1,10 @@
 import { existsSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { createLogger } from '#main/log/index.ts';
 import { getSqlite, isDbAvailable } from '../connection/current.ts';
+import { raiseDataNotice, withdrawDataNotice } from '../integrity/dataNotices.ts';
+import { expectIntegrityCheck, runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
 import { deleteOldBackups } from './deleteOldBackups.ts';
 import { backupPathFor, backupTimeOf, listBackups, listUnfinishedBackups, openTimestamp } from './files.ts';
 
@@ -13,13 +16,40 @@ const DUE_AFTER_MS = 20 * HOUR_MS;
 
 /** A copy a day while Tavrin runs, so that there is always yesterday's. Returns what ends it. */
 export function keepDailyBackups(): () => void {
-  const look = () => void backUpIfDue().catch((err: unknown) => log.error({ err }, 'No daily copy was made'));
+  const look = () =>
+    void backUpOrTell().catch((err: unknown) => log.error({ err }, 'Could not look for a daily copy'));
   look();
   const timer = setInterval(look, HOUR_MS).unref();
   return () => clearInterval(timer);
 }
 
-/** The new copy; null when there is one of today, or when none could be made. */
+const NO_COPY = 'no-safety-copy';
+const TELL_AFTER_MS = 48 * HOUR_MS;
+
+/** An owner who hears only after the damage that his copies ended weeks ago has lost those weeks. */
+export async function backUpOrTell(now = Date.now()): Promise<void> {
+  try {
+    if (await backUpIfDue(now)) withdrawDataNotice(NO_COPY);
+  } catch (err) {
+    log.error({ err }, 'No daily copy was made');
+    if (!isDbAvailable()) return;
+    const { name: dbPath } = getSqlite();
+    const [newest] = listBackups(dbPath, now);
+    if (newest === undefined || now - backupTimeOf(newest).getTime() < TELL_AFTER_MS) return;
+    // A damaged file can't be copied, and may have become so since the start.
+    expectIntegrityCheck();
+    const status = await runDeferredIntegrityCheck();
+    if (!isDbAvailable() || (status !== null && status !== 'ok')) return;
+    const day = backupTimeOf(newest).toLocaleDateString('en-US', { dateStyle: 'long' });
+    raiseDataNotice({
+      id: NO_COPY,
+      title: `Your data has had no safety copy since ${day}`,
+      text: `Tavrin goes on trying. Check that the disk with the folder ${dirname(dbPath)} is not full and that you may change the files there.`,
+    });
+  }
+}
+
+/** The new copy; null when there is one of today. Fails when none could be made. */
 export async function backUpIfDue(now = Date.now()): Promise<string | null> {
   if (!isDbAvailable()) return null;
   const { name: dbPath } = getSqlite();
@@ -31,10 +61,7 @@ export async function backUpIfDue(now = Date.now()): Promise<string | null> {
   for (const leftover of listUnfinishedBackups(dbPath)) rmSync(leftover);
   const destination = backupPathFor(dbPath, openTimestamp(now));
   const isWhole = await copyInThread(dbPath, destination);
-  if (!isWhole || !existsSync(destination)) {
-    log.error({ destination }, 'The daily copy is not whole and was not kept');
-    return null;
-  }
+  if (!isWhole || !existsSync(destination)) throw new Error('The daily copy is not whole and was not kept');
   log.info({ destination }, 'Made the daily copy of the database');
   deleteOldBackups(dbPath, destination);
   return destination;

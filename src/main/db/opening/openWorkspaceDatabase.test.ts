@@ -1,19 +1,10 @@
-import {
-  closeSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-  writeSync,
-} from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { listBackups } from '../backups/files.ts';
-import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
+import { closeDb, isDbAvailable } from '../connection/current.ts';
+import { damagePage } from '../damagePage.fixture.ts';
 import { DatabaseOpenError, PreMigrationBackupFailedError } from '../errors.ts';
 import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
@@ -57,17 +48,6 @@ it.each([
   expect(notice).toMatch(/gone back to its safety copy of .+ is missing/);
   expect(readFileSync(keptFile(notice)).equals(damaged)).toBe(true);
 });
-
-/** Damages a page that nothing reads when the database opens, but everything that copies it. */
-function damagePage(dbPath: string): void {
-  getSqlite().exec(`CREATE TABLE notes (text TEXT); INSERT INTO notes VALUES ('a')`);
-  const page = getSqlite().prepare(`SELECT rootpage FROM sqlite_master WHERE name = 'notes'`).pluck().get();
-  const pageSize = Number(getSqlite().pragma('page_size', { simple: true }));
-  closeDb();
-  const file = openSync(dbPath, 'r+');
-  writeSync(file, Buffer.alloc(pageSize, 7), 0, pageSize, (Number(page) - 1) * pageSize);
-  closeSync(file);
-}
 
 it('goes back as well when the damage first shows in the copy that an update makes', () => {
   const { dbPath, open } = installation({ updates: 1 });
