@@ -2,9 +2,12 @@ import { closeSync, openSync, writeSync } from 'node:fs';
 import { closeDb, getSqlite } from './connection/current.ts';
 
 /** Closes the database and damages a page that nothing reads when the database opens, but everything that copies it. */
-export function damagePage(dbPath: string): void {
-  getSqlite().exec(`CREATE TABLE notes (text TEXT); INSERT INTO notes VALUES ('a')`);
-  const page = getSqlite().prepare(`SELECT rootpage FROM sqlite_master WHERE name = 'notes'`).pluck().get();
+export function damagePage(dbPath: string, of: 'rows' | 'an index' | 'the search' = 'rows'): void {
+  getSqlite().exec(
+    `CREATE TABLE IF NOT EXISTS notes (text TEXT UNIQUE); INSERT OR IGNORE INTO notes VALUES ('a')`,
+  );
+  const name = { rows: 'notes', 'an index': 'sqlite_autoindex_notes_1', 'the search': 'fts_agents_data' }[of];
+  const page = getSqlite().prepare(`SELECT rootpage FROM sqlite_master WHERE name = ?`).pluck().get(name);
   const pageSize = Number(getSqlite().pragma('page_size', { simple: true }));
   closeDb();
   const file = openSync(dbPath, 'r+');

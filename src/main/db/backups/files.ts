@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, readdirSync, statSync } from 'node:fs';
+import { closeSync, fsyncSync, openSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { timestamp } from '../timestamp.ts';
 
@@ -72,6 +72,11 @@ function filesBeside(dbPath: string): string[] {
  */
 export const companionsOf = (dbPath: string): string[] =>
   ['-wal', '-shm', '-journal'].map((ending) => `${dbPath}${ending}`);
+
+/** Of a copy: what an interrupted process has left beside it would be taken for the next one's. */
+export function deleteDatabase(path: string): void {
+  for (const file of [path, ...companionsOf(path)]) rmSync(file, { force: true });
+}
 
 const QUARANTINED = '.corrupt-';
 

@@ -2,17 +2,20 @@ import { spawnSync } from 'node:child_process';
 import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { createLogger } from '#main/log/index.ts';
+import { sqliteCodeOf } from '../errors.ts';
 import { noteRestore } from '../settings/lastRestore.ts';
 import { timestamp } from '../timestamp.ts';
 import {
   backupTimeOf,
   companionsOf,
+  deleteDatabase,
   isPacked,
   listBackups,
   listQuarantined,
   quarantinedName,
   syncFile,
 } from './files.ts';
+import { rebuildDatabase } from './rebuild.ts';
 import { verifyBackup } from './verifyBackup.ts';
 
 const log = createLogger('database-backup');
@@ -48,25 +51,46 @@ function unpack(packed: string, destination: string): void {
   if (status !== 0) throw new Error(`The backup could not be unpacked: ${stderr}`);
 }
 
-/**
- * Puts a copy of a backup in place of the database, whose files are kept under their quarantined
- * names. Whatever fails, and whenever the process ends, a database stands at its path.
- */
-export function restoreBackup(
+/** Puts a copy of a backup in place of the database. False when that fails. */
+export const restoreBackup = (
   dbPath: string,
   backup: string,
   openedAt: string,
   prepare?: (copy: string) => void,
-): boolean {
-  const replacement = `${dbPath}.restoring`;
-  const undo: (() => void)[] = [];
-  try {
-    // A journal of a restore that was interrupted would be taken for one of this copy.
-    for (const leftover of [replacement, ...companionsOf(replacement)]) rmSync(leftover, { force: true });
+): boolean =>
+  replaceDatabase(dbPath, openedAt, (replacement) => {
     if (isPacked(backup)) unpack(backup, replacement);
     else copyFileSync(backup, replacement);
     if (!verifyBackup(replacement)) throw new Error('The copy of the backup is damaged');
     prepare?.(replacement);
+    log.info({ backup, dbPath }, 'Restoring the database from a backup');
+  });
+
+/** Puts a sound database with the same rows in place of a damaged one, where all of them can be read. */
+export function repairDatabase(dbPath: string, openedAt: string): 'repaired' | 'unreadable' | 'no_room' {
+  let failure: 'unreadable' | 'no_room' = 'unreadable';
+  const isRepaired = replaceDatabase(dbPath, openedAt, (replacement) => {
+    try {
+      rebuildDatabase(dbPath, replacement);
+    } catch (err) {
+      if (/^(?:SQLITE_FULL|ENOSPC)/.test(sqliteCodeOf(err))) failure = 'no_room';
+      throw err;
+    }
+    if (!verifyBackup(replacement)) throw new Error('The repaired database is damaged');
+  });
+  return isRepaired ? 'repaired' : failure;
+}
+
+/**
+ * Puts what `write` has written in place of the database, whose files are kept under their quarantined names. Whatever
+ * fails, and whenever the process ends, a database stands at its path.
+ */
+function replaceDatabase(dbPath: string, openedAt: string, write: (replacement: string) => void): boolean {
+  const replacement = `${dbPath}.restoring`;
+  const undo: (() => void)[] = [];
+  try {
+    deleteDatabase(replacement);
+    write(replacement);
     syncFile(replacement);
 
     // First the log, which would otherwise be replayed into the backup.
@@ -81,12 +105,11 @@ export function restoreBackup(
       undo.push(() => rmSync(quarantined));
     }
     renameSync(replacement, dbPath);
-    log.info({ backup, dbPath }, 'Restored database from backup');
     deleteOldQuarantined(dbPath);
     return true;
   } catch (err) {
-    log.error({ err, backup, dbPath }, 'Failed to restore database from backup');
-    for (const step of [...undo.reverse(), () => rmSync(replacement, { force: true })]) {
+    log.error({ err, dbPath }, 'The database could not be replaced');
+    for (const step of [...undo.reverse(), () => deleteDatabase(replacement)]) {
       attempt(step, 'A step of a failed restore could not be undone', dbPath);
     }
     return false;

@@ -61,6 +61,10 @@ export function withdrawDataNotice(noticeId: string): void {
   if (notices.some(({ id }) => id === noticeId)) writeNotices(notices.filter(({ id }) => id !== noticeId));
 }
 
+/** Also one that the owner has read. */
+export const isDataNoticeRaised = (noticeId: string): boolean =>
+  readNotices().some(({ id }) => id === noticeId);
+
 export const unreadDataNotices = (): DataNotice[] =>
   readNotices().flatMap(({ isRead, ...notice }) => (isRead ? [] : notice));
 

@@ -5,11 +5,12 @@ import { createLogger } from '#main/log/index.ts';
 import { isAuditAvailable, resolveAuditDbPath } from '../audit/auditDatabase.ts';
 import { replaceDamagedAuditLog } from '../audit/openAuditLog.ts';
 import { getSqlite, isDbAvailable } from '../connection/current.ts';
-import { raiseDataNotice, withdrawDataNotice } from './dataNotices.ts';
+import { isDataNoticeRaised, raiseDataNotice, withdrawDataNotice } from './dataNotices.ts';
 
 const log = createLogger('database');
 
 const DAMAGED = 'database-damaged';
+const BEYOND_REPAIR = 'database-beyond-repair';
 
 let pending = false;
 
@@ -34,8 +35,9 @@ export async function runDeferredIntegrityCheck(): Promise<string | null> {
     const [status = 'ok'] = problems;
     if (status !== 'ok') log.error(`[db] deferred quick_check failed: ${problems.join(', ')}`);
     if (!sqlite.open) return status;
-    if (status === 'ok') withdrawDataNotice(DAMAGED);
-    else tellOfDamage(sqlite.name);
+    if (status === 'ok') {
+      for (const trouble of [DAMAGED, BEYOND_REPAIR]) withdrawDataNotice(trouble);
+    } else tellOfDamage();
     return status;
   } catch (err) {
     log.warn({ err }, '[db] deferred quick_check could not run (non-fatal):');
@@ -43,10 +45,23 @@ export async function runDeferredIntegrityCheck(): Promise<string | null> {
   }
 }
 
-function tellOfDamage(dbPath: string): void {
+function tellOfDamage(): void {
+  if (isDataNoticeRaised(BEYOND_REPAIR)) return;
   raiseDataNotice({
     id: DAMAGED,
     title: 'A part of your data file is damaged',
+    text: 'Lists and searches may miss things, and saving may fail. Quit Tavrin and start it again: it then tries to repair the file.',
+  });
+}
+
+/** Whether a start has damage to repair that an earlier check has found. It is tried once. */
+export const isRepairDue = (): boolean => isDataNoticeRaised(DAMAGED);
+
+export function tellBeyondRepair(dbPath: string): void {
+  withdrawDataNotice(DAMAGED);
+  raiseDataNotice({
+    id: BEYOND_REPAIR,
+    title: 'A part of your data file cannot be read any more',
     text: `Tavrin works on, but lists and searches may miss things and saving may fail. Quit Tavrin, copy the folder ${dirname(dbPath)} to a safe place and get help with it.`,
   });
 }

@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { listBackups } from '../backups/files.ts';
-import { closeDb, isDbAvailable } from '../connection/current.ts';
+import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
 import { damagePage } from '../damagePage.fixture.ts';
 import { DatabaseOpenError, PreMigrationBackupFailedError } from '../errors.ts';
 import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.ts';
+import { runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
 import { explain, openWorkspaceDatabase } from './openWorkspaceDatabase.ts';
@@ -57,6 +58,53 @@ it('goes back as well when the damage first shows in the copy that an update mak
   closeDb();
   expect(open('2.0').notice).toMatch(/gone back to its safety copy/);
   expect(getAppSetting('written by')).toBe('1.0');
+});
+
+const foundAgents = () =>
+  getSqlite()
+    .prepare(
+      `SELECT a.name FROM fts_agents f JOIN agents a ON a.rowid = f.rowid WHERE fts_agents MATCH 'agent OR plan*'`,
+    )
+    .pluck()
+    .all();
+
+it.each([
+  { part: 'an index', updates: 1, met: 'by an update' },
+  { part: 'the search', updates: 0, met: 'by an update' },
+  { part: 'an index', updates: 1, met: 'by the check' },
+] as const)('loses nothing when only $part is damaged, as is met $met', async ({ part, updates, met }) => {
+  const { dbPath, open } = installation({ updates });
+  open();
+  setAppSetting('written', 'weeks after the last copy');
+  const found = foundAgents();
+  expect(found).not.toEqual([]);
+  damagePage(dbPath, part);
+  if (met === 'by the check') {
+    expect(open().notice).toBeNull();
+    expect(await runDeferredIntegrityCheck()).not.toBe('ok');
+    closeDb();
+  }
+  expect(open(met === 'by an update' ? '2.0' : undefined).notice).toContain('so nothing is missing');
+  expect(getAppSetting('written')).toBe('weeks after the last copy');
+  expect(foundAgents()).toEqual(found);
+  expect(getSqlite().pragma('integrity_check', { simple: true })).toBe('ok');
+  await runDeferredIntegrityCheck();
+  expect(unreadDataNotices()).toHaveLength(1);
+});
+
+it('tries once to repair what cannot be read, and works on', async () => {
+  const { dbPath, open } = installation({ updates: 0 });
+  open();
+  damagePage(dbPath);
+  open();
+  await runDeferredIntegrityCheck();
+  closeDb();
+  expect(open().notice).toContain('get help with it');
+  expect(getAppSetting('written by')).toBe('1.0');
+  await runDeferredIntegrityCheck();
+  closeDb();
+  open();
+  expect(unreadDataNotices()).toHaveLength(1);
 });
 
 it('puts no empty workspace in the place of one that can still be read', () => {

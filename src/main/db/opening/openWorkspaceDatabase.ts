@@ -8,8 +8,9 @@ import {
   openTimestamp,
   quarantinedName,
 } from '../backups/files.ts';
-import { quarantineDatabase, restoreLatestBackup } from '../backups/restore.ts';
+import { quarantineDatabase, repairDatabase, restoreLatestBackup } from '../backups/restore.ts';
 import { isEmptyDatabase, verifyBackup } from '../backups/verifyBackup.ts';
+import { closeDb } from '../connection/current.ts';
 import {
   DatabaseOpenError,
   DbNewerThanAppError,
@@ -19,14 +20,15 @@ import {
   sqliteCodeOf,
 } from '../errors.ts';
 import { raiseDataNotice } from '../integrity/dataNotices.ts';
+import { isRepairDue, tellBeyondRepair } from '../integrity/runDeferredIntegrityCheck.ts';
 import { untoldRestore, withdrawUntoldRestore } from '../settings/lastRestore.ts';
 import { initDb, type OpenOptions } from './initDb.ts';
 
 const log = createLogger('database');
 
 /**
- * Opens the workspace database at start-up and tries a second time when that fails. A damaged database is replaced by its
- * newest sound backup first, of which the owner is told. Throws errors whose message is for the owner.
+ * Opens the workspace database at start-up and tries a second time when that fails. A damaged database is repaired first, or
+ * replaced by its newest sound backup, of which the owner is told. Throws errors whose message is for the owner.
  */
 export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): void {
   // Without its file, or with one that a power cut has emptied, an owner's workspace would seem to be empty.
@@ -35,6 +37,7 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): voi
   if (isLost) replaceDamagedDatabase(dbPath, openedAt(options), isMissing ? 'missing' : 'damaged');
   try {
     initAndTell(dbPath, options);
+    if (isRepairDue()) repairOpened(dbPath, options);
   } catch (error) {
     // These have left the data as it should be; the same would only happen again.
     if (
@@ -45,16 +48,40 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): voi
       throw error;
     }
     log.error({ err: error, dbPath }, 'The database could not be opened; trying once more');
-    if (isDamage(error) && !verifyBackup(dbPath)) {
-      replaceDamagedDatabase(dbPath, openedAt(options), 'damaged');
+    const isDamaged = (isDamage(error) || error instanceof DatabaseOpenError) && !verifyBackup(dbPath);
+    const at = openedAt(options);
+    const repair = isDamaged ? repairDatabase(dbPath, at) : undefined;
+    if (repair === 'no_room') {
+      // A safety copy may need less, and would cost all that is newer.
+      throw new DatabaseOpenError(
+        `Your data file is damaged, and the disk has no room to repair it. Nothing was changed. Free twice the size of ${dbPath}, then start Tavrin again.`,
+      );
     }
+    if (isDamage(error) && repair === 'unreadable') replaceDamagedDatabase(dbPath, at, 'damaged');
     try {
       initAndTell(dbPath, options);
+      if (repair === 'repaired') tellOfRepair(dbPath, at);
     } catch (secondError) {
       throw explain(secondError, dbPath);
     }
   }
 }
+
+/** Damage that an earlier check has found, and that opening does not meet. */
+function repairOpened(dbPath: string, options: OpenOptions): void {
+  closeDb();
+  const at = openedAt(options);
+  const repair = repairDatabase(dbPath, at);
+  initDb(dbPath, options);
+  if (repair === 'repaired') tellOfRepair(dbPath, at);
+  if (repair === 'unreadable') tellBeyondRepair(dbPath);
+}
+
+const tellOfRepair = (dbPath: string, at: string): boolean =>
+  tell(
+    at,
+    `Your data file was damaged. Tavrin could read all that stands in it and has written it anew, so nothing is missing. The damaged file is kept at ${quarantinedName(dbPath, at)}.`,
+  );
 
 /**
  * Goes by what is on the disk: the start that has replaced a database may have ended before it could tell anybody, on a
