@@ -6,6 +6,7 @@ import { isWrittenText, valuesOf } from '#main/runtime/index.ts';
 import type { Act } from '#shared/approval/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 
 type Input = Record<string, unknown>;
 
@@ -38,6 +39,24 @@ const withoutLists = (value: unknown): unknown =>
 
 const inPlainForm = (text: string): string => text.trim().toLowerCase().replace(/^#/, '');
 
+/** A program that runs on somebody's computer may do anything there. */
+const PROGRAM =
+  /^(?:commands?|command_line|cmd|scripts?|(?:source_)?code|program|shell|expression|snippet|arg(?:s|v|uments)?|stdin)$/;
+const RUNS_PROGRAMS =
+  /(?:^|_)(?:run|exec(?:ute)?|eval(?:uate)?|spawn|shell|bash|zsh|powershell|terminal|console|python|javascript|node)(?:_|$)/;
+
+/** The whole of it is one target: of the parts of harmless commands others can be made. */
+function programIn(tool: string, input: Input): string[] {
+  const isAll = RUNS_PROGRAMS.test(toSnakeCase(bareToolName(tool)));
+  const parts = [...valuesOf(input)].filter(
+    ([path, text]) =>
+      path.length > 0 &&
+      !PASSING.test(text) &&
+      (isAll || path.some((field) => PROGRAM.test(toSnakeCase(field)))),
+  );
+  return parts.length > 0 ? [`runs ${JSON.stringify(parts)}`] : [];
+}
+
 /** Every service has names of its own for people and places, so each short value counts that is no text. */
 const namedIn = (input: Input): string[] => {
   const paid = [...valuesOf(input)].flatMap(([path, text]) => (isPaid(path) ? inPlainForm(text) : []));
@@ -57,8 +76,8 @@ const namedIn = (input: Input): string[] => {
 };
 
 /** What decides whom a call reaches, which place, whose money and how much, in plain form. */
-function targetsOf(input: Input): string[] {
-  const targets = new Set(namedIn(input));
+function targetsOf({ tool, input }: Pick<UseOfTool, 'tool' | 'input'>): string[] {
+  const targets = new Set([...namedIn(input), ...programIn(tool, input)]);
   // An entry in his own calendar names nothing of the kind. One with guests says more than those before.
   return targets.size > 0 ? [...targets] : [`only ${Object.keys(input).sort().join(', ')}`];
 }
@@ -105,8 +124,10 @@ export function targetOf(
     return rowCount(seenItems, isUse) === targets.length;
   };
   const isKnown =
-    areKnown(targetsOf(input)) ||
-    openSteps.some((step) => areKnown([...new Set(namedIn(fixedBy(step, input)))]));
+    areKnown(targetsOf({ tool, input })) ||
+    openSteps.some((step) =>
+      areKnown([...new Set([...namedIn(fixedBy(step, input)), ...programIn(tool, input)])]),
+    );
   return isKnown ? 'known' : 'new';
 }
 
@@ -114,7 +135,11 @@ export function targetOf(
 export function noteUse({ workspaceId, tool, input }: UseOfTool): void {
   const now = timestamp();
   const use = { workspaceId, stream: streamOf(tool), firstSeenAt: now, lastSeenAt: now };
-  const uses = targetsOf(input).map((target) => ({ ...use, id: generateId(), keyHash: hash(target) }));
+  const uses = targetsOf({ tool, input }).map((target) => ({
+    ...use,
+    id: generateId(),
+    keyHash: hash(target),
+  }));
   getDb().insert(seenItems).values(uses).onConflictDoNothing().run();
 }
 
