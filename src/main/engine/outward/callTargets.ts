@@ -75,11 +75,17 @@ const namedIn = (input: Input): string[] => {
   return [...values, ...places].filter(Boolean);
 };
 
+/** It opens something to others, although it counts as a write. */
+const SHARES = /(?:^|_)(?:permissions?|access|visibility|public|members?|collaborators?|grant|roles?)(?:_|$)/;
+
 /** What decides whom a call reaches, which place, whose money and how much, in plain form. */
-function targetsOf({ tool, input }: Pick<UseOfTool, 'tool' | 'input'>): string[] {
-  const targets = new Set([...namedIn(input), ...programIn(tool, input)]);
+function targetsOf({ tool, input, isSent }: Omit<UseOfTool, 'workspaceId'>): string[] {
+  const targets = [...new Set([...namedIn(input), ...programIn(tool, input)])];
+  // The price list may go to everybody and the contract to the team, but not the contract to everybody.
+  const isOpened = isSent || SHARES.test(toSnakeCase(bareToolName(tool)));
+  if (isOpened && targets.length > 1) return [...targets, `together ${JSON.stringify(targets.toSorted())}`];
   // An entry in his own calendar names nothing of the kind. One with guests says more than those before.
-  return targets.size > 0 ? [...targets] : [`only ${Object.keys(input).sort().join(', ')}`];
+  return targets.length > 0 ? targets : [`only ${Object.keys(input).sort().join(', ')}`];
 }
 
 /** Whose account is paid must not follow from what a workflow has read. */
@@ -102,6 +108,8 @@ interface UseOfTool {
   tool: string;
   /** Without secrets. */
   input: Input;
+  /** It goes out to others. */
+  isSent?: boolean;
 }
 
 /** One stream for each tool, with the targets for which it was used. */
@@ -112,7 +120,7 @@ const streamOf = (tool: string): string => `tavrin-uses:${tool}`;
  * `openSteps`: what the steps that make such calls say themselves, where the workflow is the owner's.
  */
 export function targetOf(
-  { workspaceId, tool, input }: UseOfTool,
+  { workspaceId, tool, input, isSent = false }: UseOfTool,
   openSteps: readonly Input[] = [],
 ): Act['target'] {
   const areKnown = (targets: readonly string[]) => {
@@ -124,7 +132,7 @@ export function targetOf(
     return rowCount(seenItems, isUse) === targets.length;
   };
   const isKnown =
-    areKnown(targetsOf({ tool, input })) ||
+    areKnown(targetsOf({ tool, input, isSent })) ||
     openSteps.some((step) =>
       areKnown([...new Set([...namedIn(fixedBy(step, input)), ...programIn(tool, input)])]),
     );
@@ -132,10 +140,10 @@ export function targetOf(
 }
 
 /** From now on a standing approval of the tool holds for what the call has named. */
-export function noteUse({ workspaceId, tool, input }: UseOfTool): void {
+export function noteUse({ workspaceId, tool, input, isSent = false }: UseOfTool): void {
   const now = timestamp();
   const use = { workspaceId, stream: streamOf(tool), firstSeenAt: now, lastSeenAt: now };
-  const uses = targetsOf({ tool, input }).map((target) => ({
+  const uses = targetsOf({ tool, input, isSent }).map((target) => ({
     ...use,
     id: generateId(),
     keyHash: hash(target),

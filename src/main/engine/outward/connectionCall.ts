@@ -141,7 +141,15 @@ export function describeCall(
       reaches,
       target: isReadOnlySideEffect(sideEffect)
         ? undefined
-        : targetOf({ workspaceId, tool: qualifiedName, input: redactValue(input, secrets) }, openSteps),
+        : targetOf(
+            {
+              workspaceId,
+              tool: qualifiedName,
+              input: redactValue(input, secrets),
+              isSent: sideEffect === 'external_send',
+            },
+            openSteps,
+          ),
     },
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:

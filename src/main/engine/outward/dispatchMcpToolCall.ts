@@ -121,7 +121,9 @@ export async function dispatchCall(
   const isUse = !isReadOnlySideEffect(call.sideEffect) && !call.page && !options.incognito;
   if (isUse && hasSucceeded(result)) {
     const { workspaceId, secrets } = options;
-    guarded(() => noteUse({ workspaceId, tool: call.qualifiedName, input: redactValue(approved, secrets) }));
+    const isSent = call.sideEffect === 'external_send';
+    const input = redactValue(approved, secrets);
+    guarded(() => noteUse({ workspaceId, tool: call.qualifiedName, input, isSent }));
   }
   audit.recordEnd(result);
   return call.sideEffect === 'external_send' ? settled(call, approved, options, result) : result;
