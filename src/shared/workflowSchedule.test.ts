@@ -12,6 +12,7 @@ test.each([
   ['30 8 L 3,6 *', 'the last day of March and June at 8:30 AM'],
   ['0 16 * 1 5', 'Fridays in January at 4:00 PM'],
   ['0 9 * * 1#1', 'the first Monday of every month at 9:00 AM'],
+  ['0 9 * 1 1#1', 'the first Monday of January at 9:00 AM'],
   ['0 9 * * 1,4', 'Mondays and Thursdays at 9:00 AM'],
   ['*/30 8-18 * * 1-5', 'every 30 minutes from 8:00 AM to 6:30 PM on weekdays'],
   ['0 7-21/4 * * *', 'every 4 hours from 7:00 AM to 7:00 PM'],

@@ -126,7 +126,11 @@ export function describeCron(cron: string): string {
 
   const at = listed(hour.split(',').map((one) => timeInWords(Number(one), Number(minute))));
   const inMonths = month === '*' ? '' : listed(month.split(',').map(monthName));
-  if (date === '*') return `${weekdays}${inMonths && ` in ${inMonths}`} at ${at}`;
+  if (date === '*') {
+    const isOfMonth = weekdays.endsWith(' of every month');
+    const told = isOfMonth ? weekdays.replace('every month', inMonths) : `${weekdays} in ${inMonths}`;
+    return `${inMonths ? told : weekdays} at ${at}`;
+  }
   if (days !== '*' || !/^(?:\d+|L)(?:,(?:\d+|L))*$/.test(date)) return cron;
   if (/^\d+ \d+$/.test(`${date} ${month}`)) return `every year on ${monthName(month)} ${date} at ${at}`;
   const dates = date.split(',').map((day) => (day === 'L' ? 'last day' : ordinal(Number(day))));

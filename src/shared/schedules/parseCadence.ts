@@ -48,16 +48,22 @@ function timeField({ clock, part, times, isAtEnd, unit }: TimeWords): string | n
 
 /** Null for what no cron expression keeps, such as every other week. */
 function cronOf(words: TimeWords): string | null {
-  const { unit = 'day', every, times, days, ordinals, isAtEnd, isMixed } = words;
+  const { days, ordinals, isAtEnd, isMixed } = words;
+  const isNamed = words.months.length > 0;
+  const unit = words.unit ?? (isNamed && days.length === 0 ? 'month' : 'day');
+  // "Twice a year" is every six months.
+  const isSpread = unit === 'month' && words.every > 1 && words.times > 1;
+  const every = isSpread ? words.every / words.times : words.every;
+  const times = isSpread ? 1 : words.times;
   if (isMixed) return null;
-  if (unit === 'minute' || unit === 'hour') return clockCron(words);
+  if (unit === 'minute' || unit === 'hour') return isNamed ? null : clockCron(words);
   const at = timeField(words);
   if (!at || (unit === 'month' ? every !== 12 && !isEven(every, 12) : every !== 1)) return null;
 
   const isLast = (isAtEnd && unit === 'month') || ordinals.includes(0);
   const firstMonth = isLast ? every : 1;
-  const months =
-    every === 1 ? '*' : Array.from({ length: 12 / every }, (_, index) => firstMonth + index * every).join();
+  const inTurn = Array.from({ length: 12 / every }, (_, index) => firstMonth + index * every);
+  const months = isNamed ? words.months.join() : every === 1 ? '*' : inTurn.join();
   if (ordinals.length > 0 && days.length > 0) {
     // "Every second Friday" may be every other one.
     if (unit !== 'month' && ordinals.some((ordinal) => ordinal > 1)) return null;
@@ -65,10 +71,15 @@ function cronOf(words: TimeWords): string | null {
     if (days[0]?.includes('-')) return null;
     return `${at} * ${months} ${ordinals.map((ordinal) => `${days[0]}#${ordinal || 'L'}`).join()}`;
   }
-  if (ordinals.length > 0) return `${at} ${ordinals.map((ordinal) => ordinal || 'L').join()} ${months} *`;
-  if (days.length > 0) return `${at} * * ${days.join()}`;
-  if (unit === 'day') return times > 1 && !HOURS[times] ? null : `${at} * * *`;
-  if (unit === 'week') return WEEKDAYS[times] ? `${at} * * ${isAtEnd ? 5 : WEEKDAYS[times]}` : null;
+  if (ordinals.length > 0) {
+    // Half of the months have no 31st, and the till would stay open in them.
+    const dates = ordinals.map((ordinal) => (ordinal === 0 || (ordinal === 31 && !isNamed) ? 'L' : ordinal));
+    return `${at} ${dates.join()} ${months} *`;
+  }
+  const inMonths = isNamed ? months : '*';
+  if (days.length > 0) return `${at} * ${inMonths} ${days.join()}`;
+  if (unit === 'day') return times > 1 && !HOURS[times] ? null : `${at} * ${inMonths} *`;
+  if (unit === 'week') return WEEKDAYS[times] ? `${at} * ${inMonths} ${isAtEnd ? 5 : WEEKDAYS[times]}` : null;
   return MONTH_DAYS[times] ? `${at} ${isAtEnd ? 'L' : MONTH_DAYS[times]} ${months} *` : null;
 }
 

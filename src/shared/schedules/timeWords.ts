@@ -36,6 +36,17 @@ const DAYS: Words<string> = {
   workday: '1-5',
   weekend: '6,0',
 };
+const MONTHS = 'january february march april may june july august september october november december'.split(
+  ' ',
+);
+const MONTH_NUMBERS: Words<number> = {
+  ...Object.fromEntries(
+    MONTHS.flatMap((month, index) => [month, month.slice(0, 3)].map((name) => [name, index + 1])),
+  ),
+  sept: 9,
+};
+/** Elsewhere "may" and "march" are no months, and "from January" says when it begins. */
+const BEFORE_MONTH = new Set(['of', 'in', 'on', 'every', 'each', 'and', ',', '&']);
 const PARTS_OF_DAY = new Set(['morning', 'afternoon', 'evening', 'night']);
 const NUMBERS = ['half', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten'];
 const TIMES: Words<number> = { once: 1, twice: 2 };
@@ -69,6 +80,8 @@ export class TimeWords {
   days: string[] = [];
   /** Of a month; 0 is the last. */
   ordinals: number[] = [];
+  /** By their numbers, where they are named. */
+  months: number[] = [];
   part: string | undefined;
   /** As they are typed. */
   clock: string[] = [];
@@ -79,7 +92,12 @@ export class TimeWords {
     const ordinal = /^\d+[a-z]{2}$/.test(word) ? Number.parseInt(word, 10) : ORDINALS.indexOf(word);
     const day = DAYS[word] ?? DAYS[singular(word)];
     const [unit, count = 1] = UNITS[ADVERBS[word] ?? singular(word)] ?? [];
-    if (word === 'every' || word === 'each') this.isRepeated = true;
+    const isDate = (text: string) => /^\d{1,2}(?:st|nd|rd|th)?$/.test(text);
+    const month = MONTH_NUMBERS[word];
+    if (month && (BEFORE_MONTH.has(previous) || isDate(previous) || isDate(next))) this.months.push(month);
+    else if (number > 0 && number <= 31 && (MONTH_NUMBERS[previous] || MONTH_NUMBERS[next]))
+      this.takeOrdinal(number);
+    else if (word === 'every' || word === 'each') this.isRepeated = true;
     else if (word === 'other') this.every = 2;
     else if (word === 'end' && next === 'of') this.isAtEnd = true;
     else if (TIMES[word]) this.takeTimes(TIMES[word], PER.has(next));
@@ -127,7 +145,11 @@ export class TimeWords {
   }
 
   get saysWhen(): boolean {
-    return this.unit !== undefined || this.part !== undefined || this.days.length + this.ordinals.length > 0;
+    return (
+      this.unit !== undefined ||
+      this.part !== undefined ||
+      this.days.length + this.ordinals.length + this.months.length > 0
+    );
   }
 }
 
@@ -147,7 +169,8 @@ export function findRepetition(text: string): TimeWords | undefined {
     const isAtEdge = start === 0 || word === '';
     const isWhole = start === 0 && word === '';
     // "Every 3rd customer" names no day.
-    const isCounted = found.ordinals.length > 0 && !found.unit && /^[a-z]/.test(word);
+    const namesNoMonth = !found.unit && found.months.length === 0;
+    const isCounted = found.ordinals.length > 0 && namesNoMonth && /^[a-z]/.test(word);
     const isMeant = found.isRepeated || (found.isAdverb && isAtEdge) || isWhole;
     if (found.saysWhen && isMeant && !isCounted) return EXCEPTIONS.has(word) ? undefined : found;
     start = index + 1;
