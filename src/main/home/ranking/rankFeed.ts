@@ -67,12 +67,12 @@ export async function rankFeed({ workspaceId, onlyChanged = false }: RankingRequ
   const judgedBefore = judgedFor(workspaceId, promptBlock);
   const isChanged = (candidate: Candidate, place: number) =>
     !onlyChanged || judgedBefore.get(keys[place] ?? '') !== withoutAge(candidate);
-  const changed = all.filter(isChanged);
+  const changed = new Set(all.filter(isChanged));
   let updated = 0;
-  if (changed.length > 0 || !onlyChanged) {
-    const companions: Candidate[] = candidates.filter((candidate) => !changed.includes(candidate));
-    const beside = companions.slice(0, MAX_COMPANIONS);
-    const asked = all.filter((candidate) => changed.includes(candidate) || beside.includes(candidate));
+  if (changed.size > 0 || !onlyChanged) {
+    const companions = candidates.filter((candidate) => !changed.has(candidate)).slice(0, MAX_COMPANIONS);
+    const isAsked = changed.union(new Set<Candidate>(companions));
+    const asked = all.filter((candidate) => isAsked.has(candidate));
     const runIds = new Set([...read.flatMap(({ runId }) => runId ?? []), ...waitingRunIds(workspaceId)]);
     // Cards and questions repeat what a run has written.
     const isPrivate = isAnyRunPrivate([...runIds]);
