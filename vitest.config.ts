@@ -17,10 +17,11 @@ const CHANGES_MODULES =
 const testFiles = globSync('{src,tests,scripts}/**/*.test.ts', { cwd: import.meta.dirname }).map((file) =>
   file.replaceAll('\\', '/'),
 );
+const changesModules = (file: string) => CHANGES_MODULES.test(readFileSync(file, 'utf8'));
 /** The window's modules are no plain TypeScript. */
-const needVite = testFiles.filter(
-  (file) => /^src.renderer/.test(file) || CHANGES_MODULES.test(readFileSync(file, 'utf8')),
-);
+const needVite = testFiles.filter((file) => /^src.renderer/.test(file) || changesModules(file));
+/** What the window works out without a page. These tests take a moment, and loading its modules several seconds. */
+const windowRules = needVite.filter((file) => !changesModules(file));
 
 /**
  * Tests that start something which goes on, count what goes on, or set what `resetProcess` cannot set back. What a
@@ -87,6 +88,11 @@ const withApplication = {
   testTimeout: 180_000,
 };
 
+/** Where test files share the window's modules, each finds its stores as they were at first. */
+const resettingStores = [
+  { find: /^zustand$/, replacement: join(import.meta.dirname, 'tests/support/resettingStores.ts') },
+];
+
 /** Maps of packages are four fifths of what a page loads, and nobody looks for a fault there. */
 const packagesWithoutMaps: Plugin = {
   name: 'packages-without-maps',
@@ -149,7 +155,18 @@ export default defineConfig({
           ...inNode,
           name: 'node through vite',
           include: needVite,
+          exclude: windowRules,
           setupFiles: ['tests/support/setup.ts'],
+        },
+      },
+      {
+        resolve: { alias: resettingStores },
+        test: {
+          ...inNode,
+          name: 'node through vite, shared',
+          include: windowRules,
+          isolate: false,
+          setupFiles: ['tests/support/setupRules.ts'],
         },
       },
       {
@@ -159,9 +176,7 @@ export default defineConfig({
         define: { 'process.env.NODE_ENV': '"production"' },
         resolve: {
           conditions: ['module', 'browser', 'production'],
-          alias: [
-            { find: /^zustand$/, replacement: join(import.meta.dirname, 'tests/support/resettingStores.ts') },
-          ],
+          alias: resettingStores,
         },
         // What is found only in the middle of a run reloads the page, and gets a React of its own. In a folder with
         // brackets in its name nothing is found before.

@@ -1,7 +1,7 @@
 import { create as createStoreHook } from 'zustand/react';
 import type { StateCreator, StoreApi } from 'zustand/vanilla';
 
-// Stands in for the library where test files share a page, and with it the stores that belong to the whole window.
+// Stands in for the library where test files share a page or a process, and with it the stores that belong to the whole window.
 export * from 'zustand/vanilla';
 export { useStore } from 'zustand/react';
 

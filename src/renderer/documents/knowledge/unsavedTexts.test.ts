@@ -3,6 +3,7 @@ import { currentText, saveTypedText, setTypedText, useTypedTexts } from './unsav
 
 // Toasts go with the next drawing.
 vi.stubGlobal('requestAnimationFrame', () => 0);
+vi.stubGlobal('cancelAnimationFrame', () => {});
 
 afterEach(() => void vi.useRealTimers());
 
