@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   configureConnection,
   installFromCatalog,
@@ -23,7 +23,6 @@ import { browserAgentDirs, profileDirOf } from './folders.ts';
 import { addBrowserAllowedHost, readBrowserSettings } from './settings.ts';
 
 const t = useTestBrowser();
-vi.setConfig({ testTimeout: 120_000 });
 
 const procedures = browserRouter.createCaller({});
 const host = () => browserSession.hostFor(t.id)!;
@@ -173,8 +172,11 @@ test('the person watches, signs in during a hand-off, and the agent never reads 
 
   let pointer: BrowserPointer | undefined;
   browserSession.onPointer(connectionId, (moved) => (pointer = moved));
-  await browserSession.pointTo(connectionId, await t.ref('textbox "Email"'), 0);
-  await until(() => pointer).toBeDefined();
+  // Nobody waits long for a cursor, so that a busy page may miss it.
+  await until(async () => {
+    await browserSession.pointTo(connectionId, await t.ref('textbox "Email"'), 0);
+    return pointer;
+  }).toBeDefined();
   const { x, y } = pointer!;
 
   const outcome = browserSession.beginHandOff(connectionId, { reason: 'sign_in', message: 'Sign in.' });

@@ -65,6 +65,8 @@ export class HandOffWatch {
       this.onDone();
     } catch (err) {
       log.debug({ err }, 'hand-off page check failed');
+      // The page may change no more, and would never be read again.
+      if (!this.isStopped) this.pageChanged();
     }
   }
 }

@@ -11,14 +11,19 @@ useTestDatabase();
 
 let session: BrowserSession;
 let page: { url: string; blocker: boolean };
+/** A page that is just loading cannot be read. */
+let isLoading: boolean;
 let say: (message: unknown) => void;
 let exit: () => void;
 
 /** In place of the process, so that time can be moved: it answers every request with its page. */
 const startHost = () =>
   new BrowserHostClient({
-    send: (message) =>
-      say({ ch: 'ctl', p: { id: (message as { p: ControlRequest }).p.id, ok: true, result: page } }),
+    send(message) {
+      const { id } = (message as { p: ControlRequest }).p;
+      const answer = isLoading ? { ok: false, error: 'The page went away' } : { ok: true, result: page };
+      say({ ch: 'ctl', p: { id, ...answer } });
+    },
     onMessage: (callback) => (say = callback),
     onClose: (callback) => (exit = callback),
     close: () => exit(),
@@ -28,6 +33,7 @@ beforeEach(async () => {
   await import('tldts');
   vi.useFakeTimers();
   page = { url: 'https://www.shop.example/account', blocker: true };
+  isLoading = false;
   session = new BrowserSession(startHost);
   await session.launchHost('c', { browserPath: '', profileDir: '', outputDir: '', env: {} });
 });
@@ -99,6 +105,30 @@ test('control that nobody sees goes back to the agent, unless a viewer returns i
   expect([await waited, session.isUnderControl('c')]).toEqual([true, false]);
 });
 
+const checked = async () => {
+  await vi.advanceTimersByTimeAsync(HAND_OFF_CHECK_DELAY_MS);
+  await vi.dynamicImportSettled();
+};
+const showPage = (url: string, blocker: boolean) => {
+  page = { url, blocker };
+  say({ ch: 'evt', p: { type: 'page', url, title: '' } });
+};
+
+test('a hand-off ends by itself also when the pages are slow to load', async () => {
+  isLoading = true;
+  void handOff();
+  await checked();
+  isLoading = false;
+  await checked();
+  isLoading = true;
+  showPage('https://www.shop.example/orders', false);
+  await checked();
+  expect(session.getState('c').handOff).not.toBeNull();
+  isLoading = false;
+  await checked();
+  expect(session.getState('c').handOff).toBeNull();
+});
+
 test.each([
   ['https://my.shop.example/orders', false, true, true],
   ['https://www.shop.example/orders', true, true, false],
@@ -107,16 +137,11 @@ test.each([
   ['https://www.shop.example/auth/approve', false, true, false],
   ['https://identity.example/orders', false, true, false],
 ])('at %s (blocker %s, one before %s) a hand-off ends by itself: %s', async (url, blocker, hadOne, ends) => {
-  const settle = async () => {
-    await vi.advanceTimersByTimeAsync(HAND_OFF_CHECK_DELAY_MS);
-    await vi.dynamicImportSettled();
-  };
   page.blocker = hadOne;
   void handOff();
-  await settle();
-  page = { url, blocker };
-  say({ ch: 'evt', p: { type: 'page', url, title: '' } });
-  await settle();
+  await checked();
+  showPage(url, blocker);
+  await checked();
   expect(session.getState('c').handOff === null).toBe(ends);
 });
 

@@ -111,14 +111,25 @@ async function findInFrames(frames: Frame[], selector: string, conceals = false)
 /** A frame that has not begun to load, as a lazy one far down, would be waited for in vain. */
 const loadedFrames = (page: Page): Frame[] => page.frames().filter((frame) => frame.url() !== '');
 
-const shows = async (page: Page, selector: string): Promise<boolean> =>
-  (await findInFrames(loadedFrames(page), selector)).some(({ isShown }) => isShown);
+export const hasPasswordField = async (page: Page): Promise<boolean> =>
+  (await findInFrames(loadedFrames(page), PASSWORD_FIELD)).some(({ isShown }) => isShown);
 
-export const hasPasswordField = (page: Page): Promise<boolean> => shows(page, PASSWORD_FIELD);
-
-/** Whether the page asks for something that only the person can give. */
-export const hasBlocker = (page: Page): Promise<boolean> =>
-  shows(page, [PASSWORD_FIELD, CODE_FIELD, HUMAN_CHECK].join());
+/**
+ * Whether the page asks for something that only the person can give. A page that is too busy to say is waited for, and
+ * one that goes away meanwhile fails: neither may pass for a page that asks for nothing.
+ */
+export async function hasBlocker(page: Page): Promise<boolean> {
+  const selector = [PASSWORD_FIELD, CODE_FIELD, HUMAN_CHECK].join();
+  const own = page.mainFrame();
+  const found = await Promise.all([
+    own.evaluate(findInPage, { selector, conceals: false }),
+    findInFrames(
+      loadedFrames(page).filter((frame) => frame !== own),
+      selector,
+    ),
+  ]);
+  return found.flat().some(({ isShown }) => isShown);
+}
 
 /** Hides those that were revealed, and answers with all that stand in a field. */
 export async function concealPasswords(pages: Page[]): Promise<string[]> {
