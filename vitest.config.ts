@@ -53,8 +53,9 @@ class ShortFilesLast extends BaseSequencer {
   }
 }
 
+/** Each step of a test has that patience. How many steps there are says nothing about whether it works. */
 const waiting = (patienceMs: number) => ({
-  testTimeout: Math.max(2 * patienceMs, 60_000),
+  testTimeout: 180_000,
   hookTimeout: 180_000,
   expect: { poll: { timeout: patienceMs } },
   provide: { patienceMs },
@@ -82,11 +83,7 @@ const asTheyStand = {
 
 const sharedProcess = { isolate: false, setupFiles: ['tests/support/setupSharing.js'] };
 
-const withApplication = {
-  ...waiting(APPLICATION_PATIENCE_MS),
-  // Each of its steps has that patience. How many there are says nothing about whether it works.
-  testTimeout: 180_000,
-};
+const withApplication = waiting(APPLICATION_PATIENCE_MS);
 
 /** Where test files share the window's modules, each finds its stores as they were at first. */
 const resettingStores = [

@@ -18,10 +18,7 @@ test('what `npm start` builds opens its window, and a new owner comes to Home', 
   }
 });
 
-/** A busy machine takes a quarter of a minute for each. */
-const FOUR_STARTS = { timeout: 180_000 };
-
-test('the next start finds its browser started already, and learns how it ends', FOUR_STARTS, async () => {
+test('the next start finds its browser started already, and learns how it ends', async () => {
   const tavrin = builtTavrin();
   const browsersOf = (pid: number | undefined) => childrenOf(pid, '--remote-debugging-pipe');
   try {

@@ -52,7 +52,7 @@ async function typeAfter(text: string, typed: string) {
   await app.page.keyboard.type(typed);
 }
 
-test('what the owner types outlasts a reload, an agent and a rewrite', { timeout: 180_000 }, async () => {
+test('what the owner types outlasts a reload, an agent and a rewrite', async () => {
   const { page } = app;
   await open('/artifacts/new?folder=Quotes');
   await page.locator('.bn-editor').click();

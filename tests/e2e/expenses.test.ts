@@ -88,7 +88,7 @@ async function signInThroughOwnPage(address: string) {
   await fetch(back);
 }
 
-describe('receipts on their way into the books', { timeout: 180_000 }, () => {
+describe('receipts on their way into the books', () => {
   test('a room for receipts is set up', async () => {
     const intent = 'Log my receipts in QuickBooks';
     const made = await createFromIntent({ workspaceId, intent, ignorePackMatch: true });

@@ -147,7 +147,6 @@ beforeAll(async () => {
     env: { ...env, TAVRIN_OFFLINE: '1' },
     desktop: { pickSavePath: async () => pluginFile(), pickFiles: async () => [pluginFile()] },
   });
-  app.page.setDefaultTimeout(60_000);
   await preloadMarkdownConversion();
   await connectOffline(app.dataDir);
   addKnowledgeDoc({

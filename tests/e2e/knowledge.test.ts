@@ -129,22 +129,18 @@ test('a fact told in one chat is used in the next, and is gone from memory and g
 test.each([
   ['first', 0, 'Our courier for parcels is Velopak.', 'Velopak'],
   ['second', 1, 'Our landlord for storage is Brackenmoor.', 'Brackenmoor'],
-])(
-  'a fact told in two chats is gone when the %s is forgotten',
-  async (_, place, fact, name) => {
-    const replies = [];
-    for (const said of [fact, place === 0 ? `Good morning. ${fact}` : fact]) {
-      const reply = await sayIn(workspace, said);
-      await isRemembered(reply.sessionId);
-      replies.push(reply);
-    }
-    await expect.poll(() => placesOf(name)).toContain('knowledge_claims');
-    await memory.forgetByMessage({ assistantMessageId: replies[place]!.id });
-    await knowledge.buildGraph(workspace);
-    expect(placesOf(name)).toEqual([]);
-  },
-  60_000,
-);
+])('a fact told in two chats is gone when the %s is forgotten', async (_, place, fact, name) => {
+  const replies = [];
+  for (const said of [fact, place === 0 ? `Good morning. ${fact}` : fact]) {
+    const reply = await sayIn(workspace, said);
+    await isRemembered(reply.sessionId);
+    replies.push(reply);
+  }
+  await expect.poll(() => placesOf(name)).toContain('knowledge_claims');
+  await memory.forgetByMessage({ assistantMessageId: replies[place]!.id });
+  await knowledge.buildGraph(workspace);
+  expect(placesOf(name)).toEqual([]);
+});
 
 test('an incognito chat leaves nothing, and what a workspace knows stays in it', async () => {
   await sayIn({ ...workspace, incognito: true }, 'Our lawyer is Quentin Marsh.');

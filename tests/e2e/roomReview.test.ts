@@ -47,7 +47,7 @@ const choose = (text: string) =>
 const senders = () => app.page.$$eval('[data-sender-key]', (cards) => cards.map((card) => card.ariaLabel));
 const has = (label: string) => (mail: Mail) => mailbox.messages.get(mail.id)?.labels.includes(label);
 
-test('a custom room reviews its mail into sender cards and ranked work', { timeout: 180_000 }, async () => {
+test('a custom room reviews its mail into sender cards and ranked work', async () => {
   const { page } = app;
   const room = addRoom({ definition: { workContract: INBOX_WORK_CONTRACT } });
   bindGmail(room);

@@ -65,11 +65,10 @@ async function answerWith(runId: string, colour: string): Promise<void> {
   expect(JSON.stringify(outputs)).toContain(`The signs will be ${colour}.`);
 }
 
-test('a run that was killed at its question asks again at the next start', { timeout: 40_000 }, () =>
-  answerWith(interrupted, 'blue'),
-);
+test('a run that was killed at its question asks again at the next start', () =>
+  answerWith(interrupted, 'blue'));
 
-test('the owner approves a run, answers it and reads its result', { timeout: 40_000 }, async () => {
+test('the owner approves a run, answers it and reads its result', async () => {
   await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: true });
   const runId = await start();
   await until(runId, 'awaiting_approval');
@@ -93,13 +92,13 @@ test('the window tells of a run that waits, and of its result', { timeout: 300_0
   await app.signIn();
   await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: false });
   const runId = await start();
-  const shown = (text: string) => app.page.waitForSelector(`::-p-text(${text})`, { timeout: 25_000 });
+  const shown = (text: string) => app.page.waitForSelector(`::-p-text(${text})`);
   await shown('Waits for you: Paint signs');
   await answerWith(runId, 'red');
   await shown('The signs will be red.');
 });
 
-test('the owner cancels a run in the middle', { timeout: 40_000 }, async () => {
+test('the owner cancels a run in the middle', async () => {
   await callFromPage(app.page, 'mutation', 'playbooks.update', { id: 'paint', approvalRequired: false });
   const runId = await start();
   await until(runId, 'awaiting_input');

@@ -89,7 +89,6 @@ test.each([
     await stored(id, 'content').toContain('handmade');
     expect(requireArtifact(id).content).toContain('Theirs');
   },
-  60_000,
 );
 
 test('an agent writes in the middle of a sentence, and a knowledge document keeps both', async () => {

@@ -188,4 +188,4 @@ it('does all that is due in a month of trouble once, or holds it for a cause tha
       .all()
       .every(({ active }) => active),
   ).toBe(true);
-}, 120_000);
+});

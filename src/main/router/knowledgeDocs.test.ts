@@ -27,7 +27,6 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { knowledgeDocsRouter } from './knowledgeDocs.ts';
 
 useTestDatabase();
-vi.setConfig({ testTimeout: 60_000 });
 const docs = knowledgeDocsRouter.createCaller({});
 const w = { workspaceId: 'w' };
 const titles = async (filter = {}) => (await docs.list({ ...w, ...filter })).map(({ title }) => title);

@@ -224,6 +224,10 @@ test.each(clients)('$name reports failures with their status', async ({ name, li
 
 test.each(clients)('$name gives up on a stalled stream', async ({ listen }) => {
   models.reply('Two of', { stall: true });
-  await expect(listen(AbortSignal.timeout(200))).rejects.toThrow(/abort|timeout/i);
+  const caller = new AbortController();
+  const heard = listen(caller.signal);
+  await expect.poll(() => models.requests).toHaveLength(1);
+  caller.abort();
+  await expect(heard).rejects.toThrow(/abort|timeout/i);
   await expect.poll(() => models.requests[0]?.abandoned).toBe(true);
 });

@@ -123,20 +123,15 @@ test.each(['claude-sonnet-4-6', 'gpt-6-sol', 'gemini-2.5-pro'])(
     expect(told).toContain('no registered MCP or built-in tool by that name');
     expect(Object.keys(session.states())).toEqual(['list_files', 'summarize', 'mail']);
   },
-  30_000,
 );
 
 test.each([
   ['only talks', ['Let me think about it.']],
   ['says nothing', ['', '', '', '', '']],
-])(
-  'the owner is told when the planner %s',
-  async (_what, replies) => {
-    for (const reply of replies) models.reply(reply);
-    const { session } = await describeWork('Plan my week', true);
-    await expect
-      .poll(() => session.events.find(({ type }) => type === 'authoring_drafting_failed')?.payload)
-      .toMatchObject({ attemptCount: 1, escapeHatch: 'retry' });
-  },
-  30_000,
-);
+])('the owner is told when the planner %s', async (_what, replies) => {
+  for (const reply of replies) models.reply(reply);
+  const { session } = await describeWork('Plan my week', true);
+  await expect
+    .poll(() => session.events.find(({ type }) => type === 'authoring_drafting_failed')?.payload)
+    .toMatchObject({ attemptCount: 1, escapeHatch: 'retry' });
+});

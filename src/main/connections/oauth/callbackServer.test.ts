@@ -99,14 +99,13 @@ test('closing ends a wait that nothing answered', async () => {
 test('a new flow takes a fixed port over from an abandoned one, even when a browser holds a connection', async () => {
   const port = await freePort();
   const abandoned = await start({ port });
-  const spare = connect(port, '127.0.0.1');
+  const spare = connect(port, '127.0.0.1').resume();
   spare.on('error', () => {});
   await new Promise((resolve) => spare.once('connect', resolve));
   await fetch(address(abandoned, '/favicon.ico'));
 
-  const started = performance.now();
   const next = await start({ port });
-  expect(performance.now() - started).toBeLessThan(1000);
+  await expect.poll(() => spare.destroyed).toBe(true);
   await fetch(address(next, '/?code=new&state=s'));
   await expect(next.waitForCallback()).resolves.toMatchObject({ code: 'new' });
 });

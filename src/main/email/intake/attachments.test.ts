@@ -105,18 +105,14 @@ it.each([
   [2000, 1500, 1568, 1176],
   [1500, 2000, 1176, 1568],
   [40, 30, 40, 30],
-])(
-  'turns a %i by %i picture of another format into a JPEG on white',
-  async (wide, high, width, height) => {
-    const bytes = await transparent(wide, high).tiff();
-    const image = await modelReadyImage({
-      mimeType: 'image/TIFF',
-      size: bytes.length,
-      base64: bytes.toString('base64'),
-    });
-    const jpeg = new Transformer(Buffer.from('base64' in image ? image.base64 : '', 'base64'));
-    expect(await jpeg.metadata()).toMatchObject({ format: 'jpeg', width, height });
-    expect((await jpeg.rawPixels())[0]).toBeGreaterThan(250);
-  },
-  30_000,
-);
+])('turns a %i by %i picture of another format into a JPEG on white', async (wide, high, width, height) => {
+  const bytes = await transparent(wide, high).tiff();
+  const image = await modelReadyImage({
+    mimeType: 'image/TIFF',
+    size: bytes.length,
+    base64: bytes.toString('base64'),
+  });
+  const jpeg = new Transformer(Buffer.from('base64' in image ? image.base64 : '', 'base64'));
+  expect(await jpeg.metadata()).toMatchObject({ format: 'jpeg', width, height });
+  expect((await jpeg.rawPixels())[0]).toBeGreaterThan(250);
+});

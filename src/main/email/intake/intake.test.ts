@@ -76,7 +76,7 @@ describe("the owner's mail", () => {
     expect(requireEmailChannel(channel.id).error).toMatch(/has more pages/);
     await pass();
     expect([subjects(), requireEmailChannel(channel.id).error]).toEqual([['last'], null]);
-  }, 60_000);
+  });
 
   it('is not lost to a failure, a refused page token or a switch in the middle of a pass', async () => {
     forward('a');

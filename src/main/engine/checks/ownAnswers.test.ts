@@ -14,7 +14,6 @@ import { settleOwnAnswers } from './heldMessages.ts';
 
 useTestDatabase();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 60_000 });
 
 const HOUR = 3_600_000;
 const ANNA = 'Anna <anna@berg.example>';

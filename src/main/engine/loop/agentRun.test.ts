@@ -592,19 +592,27 @@ it('lets a run work that may take months', async () => {
 });
 
 it('ends a run that takes too long, not counting the time in which it waits for the owner', async () => {
-  const playbookSnapshot = { taskConfig: { maxRunMinutes: 0.005 } };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const playbookSnapshot = { taskConfig: { maxRunMinutes: 10 } };
   script = async ({ ask }) => String(await ask('ask_user', {}));
   const asking = storeQueuedRun({ playbookSnapshot });
   executionEngine.startRun(asking);
   await vi.waitFor(() => expect(statusOf(asking)).toBe('awaiting_input'));
-  await new Promise((resolve) => setTimeout(resolve, 400));
+  vi.advanceTimersByTime(3_600_000);
   executionEngine.provideInput(asking, String(readRun(asking)?.pendingInput?.inputId), 'yes');
   await vi.waitFor(() => expect(statusOf(asking)).toBe('completed'));
 
+  const atWork = Promise.withResolvers<void>();
   script = ({ signal }) =>
-    new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(new Error('Aborted'))));
+    new Promise((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(new Error('Aborted')));
+      atWork.resolve();
+    });
   const stuck = storeQueuedRun({ playbookSnapshot });
   executionEngine.startRun(stuck);
-  await vi.waitFor(() => expect(statusOf(stuck)).toBe('failed'), 2000);
+  await atWork.promise;
+  vi.advanceTimersByTime(600_000);
+  await vi.waitFor(() => expect(statusOf(stuck)).toBe('failed'));
   expect(readRun(stuck)?.error).toMatch(/^Stopped after/);
 });

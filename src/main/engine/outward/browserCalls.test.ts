@@ -34,7 +34,6 @@ import { mcpDispatchTool } from './mcpDispatchTool.ts';
 import { recordProgramRoomActionDecision } from './roomActions.ts';
 import { listPendingSends } from './sendRecords.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
 // The log is searched for the password. A terminal is spared its records.
 vi.hoisted(() => {
   process.env.LOG_LEVEL = 'debug';

@@ -193,4 +193,4 @@ test('thirty pieces of work on an ordinary day ask eight times, and nothing is h
   expect(asked.map(({ presentation }) => presentation.title)).toEqual(
     day.flatMap(([, , asks]) => asks ?? []),
   );
-}, 120_000);
+});

@@ -111,7 +111,7 @@ it('ends a run that failed on a full disk as soon as that can be stored', async 
   executionEngine.startRun(next);
   await vi.waitFor(() => expect(runStatus(next)).toBe('completed'), 10_000);
   expect([runStatus(run), isFull.mock.calls.length]).toEqual(['failed', 2]);
-}, 20_000);
+});
 
 it('lets a run and the run that it waits for share a place', async () => {
   const parent = storeQueuedRun();

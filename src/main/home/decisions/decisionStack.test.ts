@@ -26,7 +26,6 @@ import { senderHomeDecisionCards } from './senderCards.ts';
 
 useTestDatabase();
 const { models } = useRoomRuns();
-vi.setConfig({ testTimeout: 30_000 });
 // The set-up questions of a new workspace.
 beforeEach(() => void vi.stubEnv('TAVRIN_FAST_START', '0'));
 

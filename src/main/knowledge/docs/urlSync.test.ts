@@ -12,7 +12,6 @@ useTestDatabase();
 const web = useWebStandIn();
 
 const URL = 'https://mill.example/prices';
-const SLOW = { timeout: 90_000 };
 const page = (price: string) =>
   send(
     asHtml({
@@ -22,46 +21,42 @@ const page = (price: string) =>
   );
 const textOf = (id: string) => projectKnowledgeContent(requireKnowledgeDoc(id));
 
-test(
-  'a document follows its page, and loses neither the owner’s edits nor its text to a bad day',
-  SLOW,
-  async () => {
-    web.serve(URL, page('80 cents'));
-    const { id, ...created } = await createKnowledgeDoc({ workspaceId: 'w', sourceUrl: URL });
-    expect(created).toMatchObject({
-      title: 'Mill prices',
-      syncStatus: 'idle',
-      ingestQuality: 'good',
-      ingestStrategy: 'turndown',
-    });
-    web.serve(URL, page('90 cents'));
-    await urlSyncService.syncOne(id);
-    expect(textOf(id)).toContain('90 cents');
+test('a document follows its page, and loses neither the owner’s edits nor its text to a bad day', async () => {
+  web.serve(URL, page('80 cents'));
+  const { id, ...created } = await createKnowledgeDoc({ workspaceId: 'w', sourceUrl: URL });
+  expect(created).toMatchObject({
+    title: 'Mill prices',
+    syncStatus: 'idle',
+    ingestQuality: 'good',
+    ingestStrategy: 'turndown',
+  });
+  web.serve(URL, page('90 cents'));
+  await urlSyncService.syncOne(id);
+  expect(textOf(id)).toContain('90 cents');
 
-    updateKnowledgeDoc(id, { content: 'Ask for the discount' });
-    await urlSyncService.syncOne(id);
-    expect(textOf(id)).toBe('Ask for the discount');
+  updateKnowledgeDoc(id, { content: 'Ask for the discount' });
+  await urlSyncService.syncOne(id);
+  expect(textOf(id)).toBe('Ask for the discount');
 
-    const inside = `http://127.0.0.1:${web.env.TAVRIN_STAND_IN_WEB_PORT}/admin`;
-    web.serve(inside, page('a secret'));
-    for (const badDay of [send('Down', 'text/html', 404), send('<p>Please sign in</p>'), redirect(inside)]) {
-      web.serve(URL, badDay);
-      await expect(urlSyncService.syncOne(id)).rejects.toMatchObject({ code: 'PRECONDITION_FAILED' });
-      expect([requireKnowledgeDoc(id).syncStatus, textOf(id)]).toEqual(['error', 'Ask for the discount']);
-    }
+  const inside = `http://127.0.0.1:${web.env.TAVRIN_STAND_IN_WEB_PORT}/admin`;
+  web.serve(inside, page('a secret'));
+  for (const badDay of [send('Down', 'text/html', 404), send('<p>Please sign in</p>'), redirect(inside)]) {
+    web.serve(URL, badDay);
+    await expect(urlSyncService.syncOne(id)).rejects.toMatchObject({ code: 'PRECONDITION_FAILED' });
+    expect([requireKnowledgeDoc(id).syncStatus, textOf(id)]).toEqual(['error', 'Ask for the discount']);
+  }
 
-    web.serve(URL, page('a dollar'));
-    await urlSyncService.syncOne(id);
-    expect(textOf(id)).toContain('a dollar');
-    const [, kept, ...more] = listKnowledgeDocs({ workspaceId: 'w' });
-    expect([kept, ...more]).toMatchObject([
-      { title: 'Mill prices (your edits)', active: false, sourceUrl: null },
-    ]);
-    expect(textOf(kept?.id ?? '')).toBe('Ask for the discount');
-  },
-);
+  web.serve(URL, page('a dollar'));
+  await urlSyncService.syncOne(id);
+  expect(textOf(id)).toContain('a dollar');
+  const [, kept, ...more] = listKnowledgeDocs({ workspaceId: 'w' });
+  expect([kept, ...more]).toMatchObject([
+    { title: 'Mill prices (your edits)', active: false, sourceUrl: null },
+  ]);
+  expect(textOf(kept?.id ?? '')).toBe('Ask for the discount');
+});
 
-test('a new address is read also while the old one still is', SLOW, async () => {
+test('a new address is read also while the old one still is', async () => {
   const { id } = addKnowledgeDoc({ workspaceId: 'w', title: 'Mill', sourceUrl: `${URL}/gone` });
   const old = urlSyncService.syncOne(id);
   web.serve(URL, page('a dollar'));
@@ -83,7 +78,7 @@ test('a page that cannot be read still gives a document', async () => {
   });
 });
 
-test('the service reads what is due, in every workspace, and what becomes due', SLOW, async () => {
+test('the service reads what is due, in every workspace, and what becomes due', async () => {
   const linked = (title: string, syncSchedule: 'manual' | 'daily' | 'weekly', more = {}) => {
     const sourceUrl = `https://mill.example/${title}`;
     web.serve(sourceUrl, page(title));
@@ -96,10 +91,10 @@ test('the service reads what is due, in every workspace, and what becomes due', 
   const daily = linked('daily', 'daily');
 
   onTestFinished(urlSyncService.start());
-  await expect.poll(() => textOf(daily), SLOW).toContain('costs daily');
+  await expect.poll(() => textOf(daily)).toContain('costs daily');
   expect(web.visits).toEqual(['mill.example/daily']);
   expect(requireKnowledgeDoc(cutOff).syncStatus).toBe('error');
 
   updateKnowledgeDoc(weekly, { syncSchedule: 'daily' });
-  await expect.poll(() => textOf(weekly), SLOW).toContain('costs weekly');
+  await expect.poll(() => textOf(weekly)).toContain('costs weekly');
 });

@@ -31,7 +31,6 @@ import { takeFileText } from './takeFileText.ts';
 import { connectVault, disconnectVault, getVault, listUnreadFiles, setVaultState } from './vaults.ts';
 
 useTestDatabase();
-vi.setConfig({ testTimeout: 90_000 });
 
 const home = fs.mkdtempSync(path.join(tmpdir(), 'tavrin-home-'));
 vi.stubEnv('TAVRIN_USER_DATA', path.join(home, 'Tavrin'));

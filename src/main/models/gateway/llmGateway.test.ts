@@ -423,6 +423,8 @@ test('a stalled call can be told by its silence', async () => {
   models.reply('Two of', { stall: true });
   const controller = new AbortController();
   const stream = llmGateway.stream({ model: 'gpt-4o', messages: question, signal: controller.signal });
+  // Only then is it the vendor who is silent, and not this computer that is slow to ask.
+  await stream.next();
   const guarded = withLlmStreamIdleTimeout(stream, 300, () => controller.abort(LLM_STREAM_IDLE_ABORT_REASON));
   await expect(Array.fromAsync(guarded)).rejects.toMatchObject({
     name: 'LlmStreamIdleTimeoutError',

@@ -65,8 +65,12 @@ test('failures of the call itself come through unchanged', async () => {
   models.reply({ fail: 'overloaded' });
   await expect(ask()).rejects.toMatchObject({ name: 'ClassifiedError', retryable: true });
   models.reply({ stall: true });
-  await expect(ask({ timeoutMs: 50 })).rejects.toMatchObject({ name: 'TimeoutError' });
+  const caller = new AbortController();
+  const asked = ask({ signal: caller.signal });
+  await expect.poll(() => models.requests).toHaveLength(2);
+  caller.abort(new DOMException('Too late', 'TimeoutError'));
+  await expect(asked).rejects.toMatchObject({ name: 'TimeoutError' });
+  await expect.poll(() => models.requests[1]?.abandoned).toBe(true);
   models.reply({ stall: true });
-  await expect(ask({ signal: AbortSignal.timeout(50) })).rejects.toMatchObject({ name: 'TimeoutError' });
-  await expect.poll(() => models.requests.slice(1).map(({ abandoned }) => abandoned)).toEqual([true, true]);
+  await expect(ask({ timeoutMs: 50 })).rejects.toMatchObject({ name: 'TimeoutError' });
 });

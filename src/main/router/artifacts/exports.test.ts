@@ -37,7 +37,6 @@ import { artifactsRouter } from './index.ts';
 
 useDataFolder();
 useTestDatabase();
-vi.setConfig({ testTimeout: 120_000 });
 
 const pages = createHiddenPages({ browserPath: process.env.TAVRIN_BROWSER ?? '/usr/bin/chromium' });
 afterAll(() => pages.stop());

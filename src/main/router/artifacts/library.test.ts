@@ -29,7 +29,6 @@ import { artifactsRouter } from './index.ts';
 
 useDataFolder();
 useTestDatabase();
-vi.setConfig({ testTimeout: 120_000 });
 beforeEach(() => rmSync(getFilesDir(), { recursive: true, force: true }));
 
 const api = artifactsRouter.createCaller({});

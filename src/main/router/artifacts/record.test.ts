@@ -10,7 +10,6 @@ import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { artifactsRouter } from './index.ts';
 
 useTestDatabase();
-vi.setConfig({ testTimeout: 60_000 });
 afterEach(() => void vi.useRealTimers());
 const api = artifactsRouter.createCaller({});
 const create = (fields: Partial<Parameters<typeof api.create>[0]> = {}) =>

@@ -29,7 +29,6 @@ import { inboxRouter } from './index.ts';
 
 useTestDatabase();
 const { gmail, models, receive, markRead } = useInbox();
-vi.setConfig({ testTimeout: 60_000 });
 const inbox = inboxRouter.createCaller({});
 
 const row = (mail: Mail) => fresh(rowOf(mail));

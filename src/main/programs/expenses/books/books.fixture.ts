@@ -25,7 +25,7 @@ export async function useBooks() {
     onTestFinished(provideExpenses());
     await connectQuickbooks('default', quickbooks.signedIn());
     quickbooks.requests.length = 0;
-  }, 60_000);
+  });
   afterAll(async () => {
     await mcpBridge.disconnectAll();
     quickbooks.stop();

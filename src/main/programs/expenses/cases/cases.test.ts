@@ -37,7 +37,6 @@ import {
 useTestDatabase();
 const { models } = useRoomRuns();
 await useBooks();
-vi.setConfig({ testTimeout: 60_000 });
 
 const ROOM = ['default', 'accounts'] as const;
 let room: Awaited<ReturnType<typeof addAccountingRoom>>;

@@ -33,7 +33,6 @@ useTestDatabase();
 const { models } = useRoomRuns();
 const quickbooks = await useBooks();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 60_000 });
 
 const ROOM = ['default', 'accounts'] as const;
 const [DANA, ERIK] = ['dana@shop.example', 'erik@shop.example'];

@@ -26,7 +26,6 @@ useTestDatabase();
 const { models } = useRoomRuns({ answer: () => [readingThere] });
 const quickbooks = await useBooks();
 const { books, company } = quickbooks;
-vi.setConfig({ testTimeout: 60_000 });
 
 const workspaceId = 'default';
 const programs = programsRouter.createCaller({});

@@ -36,7 +36,6 @@ useTestDatabase();
 useRoomRuns();
 const quickbooks = await useBooks();
 const { books } = quickbooks;
-vi.setConfig({ testTimeout: 30_000 });
 
 const posts = (what = 'purchase') => quickbooks.requests.filter(({ path }) => path.endsWith(`/${what}`));
 

@@ -59,7 +59,7 @@ it('posts all that was shown, each once, and says which were left and why', asyn
   expect(books.Vendor.filter(({ DisplayName }) => DisplayName === "Lu's Lumber")).toHaveLength(1);
   expect(books.Purchase).toHaveLength(4);
   expect(new Set(books.Purchase.map(({ TotalAmt }) => TotalAmt))).toEqual(new Set([7, 19.99, 80, 200]));
-}, 30_000);
+});
 
 it('posts purchases that are alike but for their day, and tells what QuickBooks did not confirm', async () => {
   const room = await addAccountingRoom();
@@ -79,4 +79,4 @@ it('posts purchases that are alike but for their day, and tells what QuickBooks 
   expect(left).toEqual([{ id: expect.any(String), reason: expect.stringContaining('did not confirm') }]);
   expect(new Set(books.Purchase.map(({ TxnDate }) => TxnDate))).toEqual(new Set(days));
   expect(books.Purchase).toHaveLength(days.length);
-}, 30_000);
+});

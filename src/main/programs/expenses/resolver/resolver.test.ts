@@ -22,7 +22,6 @@ import {
 useTestDatabase();
 const { models } = useRoomRuns();
 const quickbooks = await useBooks();
-vi.setConfig({ testTimeout: 30_000 });
 
 const READ = {
   vendor: "O'Brien Paper",

@@ -13,7 +13,6 @@ useTestDatabase();
 const { models } = useRoomRuns();
 await useBooks();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 60_000 });
 
 const call = (input: object, task = {}) =>
   bookReceiptsTool.execute({ ...input }, { workspaceId: 'default', task } as ToolExecutionContext);

@@ -33,7 +33,6 @@ import { INBOX_NEWER_EMAIL_REFUSAL } from './writeHook.ts';
 
 useTestDatabase();
 const { gmail, receive, markRead } = useInbox();
-vi.setConfig({ testTimeout: 60_000 });
 
 const EARLIER = Date.now() - 60_000;
 const row = (mail: Mail) => fresh(rowOf(mail));

@@ -28,7 +28,6 @@ import { runInboxShadowTick } from './timers.ts';
 
 useTestDatabase();
 const { gmail, receive, markRead, markUnread } = useInbox();
-vi.setConfig({ testTimeout: 60_000 });
 
 const cards = () => listRoomRecords(WORKSPACE, INBOX_PROGRAM_ID);
 const usage = () => getDb().select().from(llmUsage).all();

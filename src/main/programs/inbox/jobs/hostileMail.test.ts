@@ -1,5 +1,5 @@
 /** Every model here does what the mail tells it. */
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { sendRoomRecordChecked } from '#main/rooms/cards/index.ts';
 import { SENT_BY_TAVRIN_HEADER } from '#shared/email/emailEnvelope.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -14,7 +14,6 @@ import { cardOf, check, onCard, ownerTypes, useInbox } from './inbox.fixture.ts'
 
 useTestDatabase();
 const { gmail, receive } = useInbox();
-vi.setConfig({ testTimeout: 60_000 });
 
 const THIEF = 'thief@evil.example';
 const PARCEL = '1Z999AA10123456784';

@@ -171,7 +171,7 @@ describe('repairs', () => {
         backfillOldestAt: fresh(rowOf(oldest)).receivedAt,
       });
     }
-  }, 60_000);
+  });
 
   it('review a choice of tabs once, and follow what Gmail shows in Primary', async () => {
     const inTab = (hours: number, tab: string) => hoursAgo(hours, { labels: [...UNREAD, `CATEGORY_${tab}`] });
@@ -204,65 +204,60 @@ describe('repairs', () => {
   });
 });
 
-it.each([1, 2, 3])(
-  'ends in step with Gmail, whatever happened on the way (seed %i)',
-  async (seed) => {
-    let state = seed * 7919;
-    const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit;
-    let clock = Date.now();
-    const arrive = (mail?: NewMail) => receive({ at: (clock += 1000), ...mail });
-    const all = () => [...gmail.mailbox.messages.values()];
-    const any = () => all()[below(all().length || 1)] ?? arrive();
-    const flaky =
-      <Given extends unknown[], Answer>(call: (...given: Given) => Promise<Answer>) =>
-      (...given: Given) =>
-        below(4) === 0 ? Promise.reject(new Error('Down')) : call(...given);
-    const transport = {
-      history: flaky(real.history),
-      metadata: flaky(real.metadata),
-      listUnread: flaky(real.listUnread),
-    };
-    const flakySync = () =>
-      syncOnce({ transport }).catch((error: Error) => expect(error.message).toBe('Down'));
-    const events: (() => unknown)[] = [
-      () => arrive(),
-      () => arrive({ inReplyTo: any(), to: OWNER }),
-      () => markRead(any()),
-      () => gmail.mailbox.relabel(any().id, { add: UNREAD }),
-      () => gmail.mailbox.relabel(any().id, { remove: ['INBOX'] }),
-      () => below(3) === 0 && gmail.mailbox.delete(any().id),
-      () => below(3) === 0 && gmail.mailbox.expireHistory(),
-      flakySync,
-      async () => {
-        const ids = [any().id];
-        recordInboxReceipt(WORKSPACE, ids, 'mark_read', 'line');
-        const outcome = (['done', 'unconfirmed', 'restart'] as const)[below(3)] ?? 'done';
-        if (outcome === 'done' || below(2)) await gmailInboxWriter.write(GMAIL_CONNECTION, 'mark_read', ids);
-        if (below(2)) await flakySync();
-        if (outcome === 'restart') recoverInboxLedger();
-        else settleInboxReceipt(WORKSPACE, ids, 'mark_read', outcome, { ownerReason: 'owner_marked_read' });
-      },
-    ];
-    gmail.mailbox.pageSize = 4;
-    await syncOnce();
-    clock = Date.now();
-    for (let step = 0; step < 90; step++) await events[below(events.length)]?.();
-    getDb()
-      .update(inboxMessages)
-      .set({ nextAttemptAt: at('09:00') })
-      .run();
-    await syncOnce();
+it.each([1, 2, 3])('ends in step with Gmail, whatever happened on the way (seed %i)', async (seed) => {
+  let state = seed * 7919;
+  const below = (limit: number) => (state = (state * 48_271) % 2_147_483_647) % limit;
+  let clock = Date.now();
+  const arrive = (mail?: NewMail) => receive({ at: (clock += 1000), ...mail });
+  const all = () => [...gmail.mailbox.messages.values()];
+  const any = () => all()[below(all().length || 1)] ?? arrive();
+  const flaky =
+    <Given extends unknown[], Answer>(call: (...given: Given) => Promise<Answer>) =>
+    (...given: Given) =>
+      below(4) === 0 ? Promise.reject(new Error('Down')) : call(...given);
+  const transport = {
+    history: flaky(real.history),
+    metadata: flaky(real.metadata),
+    listUnread: flaky(real.listUnread),
+  };
+  const flakySync = () => syncOnce({ transport }).catch((error: Error) => expect(error.message).toBe('Down'));
+  const events: (() => unknown)[] = [
+    () => arrive(),
+    () => arrive({ inReplyTo: any(), to: OWNER }),
+    () => markRead(any()),
+    () => gmail.mailbox.relabel(any().id, { add: UNREAD }),
+    () => gmail.mailbox.relabel(any().id, { remove: ['INBOX'] }),
+    () => below(3) === 0 && gmail.mailbox.delete(any().id),
+    () => below(3) === 0 && gmail.mailbox.expireHistory(),
+    flakySync,
+    async () => {
+      const ids = [any().id];
+      recordInboxReceipt(WORKSPACE, ids, 'mark_read', 'line');
+      const outcome = (['done', 'unconfirmed', 'restart'] as const)[below(3)] ?? 'done';
+      if (outcome === 'done' || below(2)) await gmailInboxWriter.write(GMAIL_CONNECTION, 'mark_read', ids);
+      if (below(2)) await flakySync();
+      if (outcome === 'restart') recoverInboxLedger();
+      else settleInboxReceipt(WORKSPACE, ids, 'mark_read', outcome, { ownerReason: 'owner_marked_read' });
+    },
+  ];
+  gmail.mailbox.pageSize = 4;
+  await syncOnce();
+  clock = Date.now();
+  for (let step = 0; step < 90; step++) await events[below(events.length)]?.();
+  getDb()
+    .update(inboxMessages)
+    .set({ nextAttemptAt: at('09:00') })
+    .run();
+  await syncOnce();
 
-    const unread = all().filter(({ labels }) => isLiveGmailState(gmailStateFromLabels(labels)));
-    const rows = selectRows().all();
-    const live = rows.filter((row) => isLiveGmailState(storedGmail(row)));
-    const open = rows.filter((row) => row.state !== 'done');
-    expect(new Set(live.map(({ messageId }) => messageId))).toEqual(new Set(unread.map(({ id }) => id)));
-    expect(live).toEqual(expect.arrayContaining(open));
-    expect(live.filter((row) => row.state === 'done' && row.stateReason !== 'newer_message')).toEqual([]);
-  },
-  60_000,
-);
+  const unread = all().filter(({ labels }) => isLiveGmailState(gmailStateFromLabels(labels)));
+  const rows = selectRows().all();
+  const live = rows.filter((row) => isLiveGmailState(storedGmail(row)));
+  const open = rows.filter((row) => row.state !== 'done');
+  expect(new Set(live.map(({ messageId }) => messageId))).toEqual(new Set(unread.map(({ id }) => id)));
+  expect(live).toEqual(expect.arrayContaining(open));
+  expect(live.filter((row) => row.state === 'done' && row.stateReason !== 'newer_message')).toEqual([]);
+});
 
 describe('Gmail itself', () => {
   it('gives a mail’s text, original and thread, and null for one that it no longer has', async () => {

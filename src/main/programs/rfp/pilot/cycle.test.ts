@@ -22,7 +22,6 @@ import { runEmailPilotCycle, startEmailPilotWorker } from './worker.ts';
 
 useTestDatabase();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 60_000 });
 
 // An hour before the day's search.
 beforeEach(

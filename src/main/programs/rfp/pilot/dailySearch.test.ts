@@ -24,7 +24,6 @@ import { runEmailPilotCycle } from './worker.ts';
 
 const scans = useScans();
 const gmail = useGmail();
-vi.setConfig({ testTimeout: 90_000 });
 
 const HOUR_MS = 3_600_000;
 const subjects = () => gmail.mailbox.sent.map(({ subject }) => subject);

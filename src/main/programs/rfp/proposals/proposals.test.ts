@@ -39,7 +39,6 @@ let interfere: (prompt: string) => string | undefined;
 const { models, restart } = useRoomRuns({
   answer: ({ prompt }) => [interfere(prompt) ?? answerAboutProposal({ prompt }) ?? 'Done.'],
 });
-vi.setConfig({ testTimeout: 60_000 });
 
 const workspaceId = 'default';
 const URL = 'https://bids.example/cameras';

@@ -23,8 +23,6 @@ import { rfpScanGroup, stopRfpScan, startDefaultScheduledRfp } from './scanGroup
 import { reductionOfScan } from './scanRows.ts';
 import { endOf, moveDeadline, PATIENCE, reportOf, startScan, useScans, WORKSPACE } from './scans.fixture.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const scans = useScans(
   Array.from({ length: 14 }, (_, index) => ({
     id: String(100 + index),

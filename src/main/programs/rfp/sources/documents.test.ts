@@ -16,7 +16,6 @@ import {
   splitRequirementsText,
 } from './requirements.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
 useTestDatabase();
 const web = useWebStandIn();
 

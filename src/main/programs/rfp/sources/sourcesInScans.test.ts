@@ -21,8 +21,6 @@ import { endOf, PATIENCE, startScan, useScans, WORKSPACE } from '../scans/scans.
 import { rfpSourceHealth } from './readiness.ts';
 import { sourcesBlockedMoment } from './sourcesBlockedMoment.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const scans = useScans([
   {
     id: '7',

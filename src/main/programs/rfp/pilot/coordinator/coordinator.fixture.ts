@@ -32,7 +32,6 @@ export function useCoordinator() {
         'Done.',
     ],
   });
-  vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
 
   const cycle = () => runEmailPilotCycle(WORKSPACE);
   const until = <Found>(check: () => Found) =>
