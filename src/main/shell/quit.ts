@@ -1,5 +1,6 @@
 import { createLogger } from '#main/log/index.ts';
 import type { OnlyInstance } from '#main/platform/index.ts';
+import { changesMade } from './channel/changesUnderWay.ts';
 
 const log = createLogger('shut-down');
 
@@ -55,7 +56,11 @@ async function cleanUp(): Promise<void> {
   const held = instance;
   instance = undefined;
   await attempt(() => held?.stopListening());
+  // What the owner has just sent may need what stops now.
+  await attempt(changesMade);
   for (let step = steps.pop(); step; step = steps.pop()) await attempt(step);
+  // A window that was still open has sent what was typed last as it closed.
+  await attempt(changesMade);
   await attempt(() => closeData?.());
   await attempt(() => held?.release());
   stopWatching?.();

@@ -1,12 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { z } from 'zod';
 import { procedure, ProcedureError, router } from '#main/router/procedure.ts';
+import { beforeQuit, closeAtLast, runQuitCleanup } from '../quit.ts';
 import { createIPCHandler } from './createIPCHandler.ts';
 import { provideWindows, type StandInWindow } from './windowStandIn.ts';
 
 /** The streams that have begun and not cleaned up yet. */
 const open = new Set<string>();
+const kept: string[] = [];
 
 const testRouter = router({
   rooms: {
@@ -18,6 +20,11 @@ const testRouter = router({
       throw new ProcedureError({ code: 'CONFLICT', message: 'Someone changed this room.' });
     }),
     unsendable: procedure.query(() => ({ run: () => {} })),
+    keep: procedure.input(z.string()).mutation(async ({ input }) => {
+      // As for a part of the application that loads when it is first needed.
+      await sleep(20);
+      kept.push(input);
+    }),
   },
   events: {
     count: procedure.input(z.number()).subscription(async function* ({ input }) {
@@ -122,6 +129,17 @@ describe('queries and mutations', () => {
     app.say(ask('query', 'rooms.list', 2));
     expect(await replies(1)).toMatchObject([{ id: 2 }]);
   });
+});
+
+it('makes every change that a window has sent before it closed, and then closes the data', async () => {
+  for (let id = 0; id < 100; id++) app.say(ask('query', 'rooms.list', id));
+  app.say(ask('mutation', 'rooms.keep', 100, 'the last keys'));
+  beforeQuit(() => app.say(ask('mutation', 'rooms.keep', 101, 'what it says as it closes')));
+  closeAtLast(() => void kept.push('closed'));
+  onTestFinished(() => closeAtLast(() => {}));
+  app.destroy();
+  await runQuitCleanup();
+  expect(kept).toEqual(['the last keys', 'what it says as it closes', 'closed']);
 });
 
 describe('senders', () => {

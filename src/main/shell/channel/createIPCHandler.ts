@@ -3,6 +3,7 @@ import { appWindows, type AppWindow, type PageMessage } from '#main/contracts/de
 import { createLogger } from '#main/log/index.ts';
 import { PROCEDURE_CHANNEL, readMessage } from '#shared/procedureChannel.ts';
 import { callProcedure, type Request, type Router } from './callProcedure.ts';
+import { noteChange } from './changesUnderWay.ts';
 import { inTurn } from './inTurn.ts';
 import { createReplies, type Replies } from './createReplies.ts';
 import { streamReplies } from './streamReplies.ts';
@@ -78,7 +79,13 @@ async function handleMessage(event: PageMessage, { router, windows, subscription
       }),
     );
   }
-  if (message.type !== 'subscription') return answer(router, message, replies);
+  if (message.type === 'mutation') {
+    const change = answer(router, message, replies);
+    noteChange(change);
+    return change;
+  }
+  // What a closed window has asked would hold up what it has changed.
+  if (message.type === 'query') return answer(router, message, replies, () => event.sender.isDestroyed());
   // A window that closed meanwhile would never end what it starts now.
   if (event.sender.isDestroyed()) return;
   return subscriptions.run(key, (controller) => streamReplies(router, message, replies, controller));
@@ -100,9 +107,14 @@ function isTrustedAppSender(
   }
 }
 
-async function answer(router: Router, request: Request, replies: Replies): Promise<void> {
+async function answer(
+  router: Router,
+  request: Request,
+  replies: Replies,
+  isInVain = () => false,
+): Promise<void> {
   try {
-    replies.data(await inTurn(() => callProcedure(router, request)));
+    replies.data(await inTurn(async () => (isInVain() ? undefined : callProcedure(router, request))));
   } catch (err) {
     replies.error(err);
   }
