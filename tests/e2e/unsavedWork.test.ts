@@ -176,11 +176,15 @@ test('the wizard asks before it drops an edited plan', async () => {
   expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Good news');
 });
 
-test('the last keys before the window closes are kept', async () => {
+test.each([
+  ['the system ends Tavrin', () => app.tavrin.stop()],
+  ['the window closes', () => app.page.close({ runBeforeUnload: true })],
+])('the last keys before %s are kept', async (_, end) => {
+  if (!app.tavrin.window()) app = await testApp({ signedIn: true });
   const id = await openNew('document', 'Signs');
   await typeIn(TEXT, ' of brass');
   const { name: dataFile } = getSqlite();
-  await app.page.close({ runBeforeUnload: true });
+  await end();
   // The application ends with its window, so its data is read from the file.
   const readDraft = () => {
     const file = new Sqlite(dataFile, { readonly: true });

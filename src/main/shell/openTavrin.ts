@@ -33,7 +33,7 @@ import { DatabaseStartError } from './fatalError.ts';
 import { runGuardedSteps, type GuardedStep } from './guardedSteps.ts';
 import type { EarlyWindow } from './openEarlyWindow.ts';
 import { provideApplication } from './provideApplication.ts';
-import { beforeQuit, closeAtLast, isQuitting, runQuitCleanup, unlessQuitting } from './quit.ts';
+import { beforeQuit, closeAtFirst, closeAtLast, isQuitting, runQuitCleanup, unlessQuitting } from './quit.ts';
 import { installResponses } from './responses.ts';
 import { restart, watchBuild } from './restart.ts';
 import { versionIn } from './updates/installedVersions.js';
@@ -122,6 +122,7 @@ export async function openTavrin({
   beforeQuit(provideApplication({ opening: early.opening, keychainHold, stop }));
   early.answer((await import('#main/router/index.ts')).appRouter);
   const window = await early.opening;
+  closeAtFirst(() => window.current()?.close());
 
   // What the owner waits for has this process to itself. Who has closed the window waits for nothing in it.
   const drawn = new Promise<void>((resolve) => {

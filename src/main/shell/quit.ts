@@ -14,6 +14,7 @@ interface QuitLimit {
 
 const steps: QuitStep[] = [];
 let instance: OnlyInstance | undefined;
+let closeWindow: QuitStep | undefined;
 let closeData: QuitStep | undefined;
 let cleanup: Promise<void> | undefined;
 let cleanups = 0;
@@ -22,6 +23,11 @@ let limit: QuitLimit | undefined;
 /** Adds what must stop before the database closes; the last thing started stops first. */
 export function beforeQuit(step: QuitStep): void {
   steps.push(step);
+}
+
+/** Closes the window before anything stops: what it says last may need all the rest. */
+export function closeAtFirst(close: QuitStep): void {
+  closeWindow = close;
 }
 
 /** Closes the data once everything that may still write to it has stopped. */
@@ -55,12 +61,12 @@ async function cleanUp(): Promise<void> {
   const stopWatching = limit && watchForStalledQuit(limit);
   const held = instance;
   instance = undefined;
+  const close = closeWindow;
+  closeWindow = undefined;
   await attempt(() => held?.stopListening());
-  // What the owner has just sent may need what stops now.
+  await attempt(() => close?.());
   await attempt(changesMade);
   for (let step = steps.pop(); step; step = steps.pop()) await attempt(step);
-  // A window that was still open has sent what was typed last as it closed.
-  await attempt(changesMade);
   await attempt(() => closeData?.());
   await attempt(() => held?.release());
   stopWatching?.();

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { bridgeScripts, RELAY_BINDING, RELAY_WORLD } from '#bridge/index.ts';
 import type { AppWindow, PageMessage, WindowOptions } from '#main/contracts/desktop.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -139,6 +140,7 @@ export async function openAppWindow(
     show: bringToFront,
     focus: bringToFront,
     async close() {
+      await hearLastWords(session);
       await browser.end();
       closed.happen();
     },
@@ -151,6 +153,20 @@ export async function openAppWindow(
   };
   browsers.set(window, browser);
   return window;
+}
+
+/** As the browser tells a page of its end. */
+const LAST_WORDS = `new Promise((said) => {
+  for (const type of ['beforeunload', 'pagehide']) dispatchEvent(new Event(type, { cancelable: true }));
+  setTimeout(said);
+})`;
+/** For a page that is busy. */
+const LAST_WORDS_MS = 1_000;
+
+/** The page keeps what was typed last for a moment. When its browser is ended from here, it has no time to send that. */
+async function hearLastWords(session: CDPSession): Promise<void> {
+  const said = session.send('Runtime.evaluate', { expression: LAST_WORDS, awaitPromise: true });
+  await Promise.race([said.catch(() => {}), sleep(LAST_WORDS_MS, undefined, { ref: false })]);
 }
 
 /** The window's page did not load. The message is written for the owner. */

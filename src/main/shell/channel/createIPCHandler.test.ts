@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { z } from 'zod';
 import { procedure, ProcedureError, router } from '#main/router/procedure.ts';
-import { beforeQuit, closeAtLast, runQuitCleanup } from '../quit.ts';
+import { closeAtFirst, closeAtLast, runQuitCleanup } from '../quit.ts';
 import { createIPCHandler } from './createIPCHandler.ts';
 import { provideWindows, type StandInWindow } from './windowStandIn.ts';
 
@@ -134,10 +134,12 @@ describe('queries and mutations', () => {
 it('makes every change that a window has sent before it closed, and then closes the data', async () => {
   for (let id = 0; id < 100; id++) app.say(ask('query', 'rooms.list', id));
   app.say(ask('mutation', 'rooms.keep', 100, 'the last keys'));
-  beforeQuit(() => app.say(ask('mutation', 'rooms.keep', 101, 'what it says as it closes')));
+  closeAtFirst(() => {
+    app.say(ask('mutation', 'rooms.keep', 101, 'what it says as it closes'));
+    app.destroy();
+  });
   closeAtLast(() => void kept.push('closed'));
   onTestFinished(() => closeAtLast(() => {}));
-  app.destroy();
   await runQuitCleanup();
   expect(kept).toEqual(['the last keys', 'what it says as it closes', 'closed']);
 });

@@ -81,7 +81,7 @@ async function handleMessage(event: PageMessage, { router, windows, subscription
   }
   if (message.type === 'mutation') {
     const change = answer(router, message, replies);
-    noteChange(change);
+    noteChange(change, message.dottedPath);
     return change;
   }
   // What a closed window has asked would hold up what it has changed.
