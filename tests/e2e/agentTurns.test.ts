@@ -119,12 +119,14 @@ test('an agent writes into a file what the owner approves, and nothing else', as
 
 test('a turn takes what the owner adds, stops when told to, and is remembered', async () => {
   const look: Part = { calls: [{ name: 'list_allowed_directories', input: {} }] };
+  const { promise: hasAdded, resolve: goOn } = Promise.withResolvers<void>();
   const chat = await openChat({
-    says: [['One moment. ', { pause: 1000 }, look], ['Both are ', { stall: true }], ['Gladly.']],
+    says: [['One moment. ', { pause: hasAdded }, look], ['Both are ', { stall: true }], ['Gladly.']],
   });
   expect(await chat.send('Where are my orders?')).toMatchObject({ queued: false });
   await chat.next('token');
   expect(await chat.send('And my invoices?')).toMatchObject({ queued: true });
+  goOn();
   await chat.next('token', 1);
   expect(toldLast()).toMatch(/Where are my orders.*One moment.*tool_result.*orders.*And my invoices/);
   expect(await chat.stop()).toEqual({ success: true });

@@ -59,8 +59,7 @@ test('an answer that is read across a reload is whole, and what is said meanwhil
   }
   await page.reload();
   await see('Only the red ones, then.');
-  const saved = await conversation();
-  expect(saved).toBe(told);
+  await expect.poll(conversation).toBe(told);
   await expectAccessible(page);
 });
 

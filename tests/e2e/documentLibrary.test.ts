@@ -92,7 +92,8 @@ test('documents are renamed, filed, opened side by side, saved on closing and de
   await see('2 documents');
   await press('Delete folder');
   await see('No documents yet');
-  expect([getArtifact(plan), await shownTabs()]).toEqual([undefined, []]);
+  await expect.poll(shownTabs).toEqual([]);
+  expect(getArtifact(plan)).toBeUndefined();
 });
 
 test('of dropped files, those that can be read come in and open', async () => {

@@ -83,9 +83,9 @@ test('what the owner types outlasts a reload, an agent and a rewrite', async () 
   await press('Ask AI');
   await press('Add a summary', 'menuitem');
   await see('Words for the summary.');
-  expect(storedText(id)).toMatch(
-    /^# Bakery quote[^]*by hand twice[^]*## Summary\s+Words for the summary\.\s*$/,
-  );
+  await expect
+    .poll(() => storedText(id))
+    .toMatch(/^# Bakery quote[^]*by hand twice[^]*## Summary\s+Words for the summary\.\s*$/);
   await page.waitForSelector('.bn-editor[contenteditable=true]');
   await see('Saved ·');
 

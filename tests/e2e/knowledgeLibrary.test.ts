@@ -97,7 +97,7 @@ test('files are added, and those that cannot be are named', async () => {
   await (await app.page.$('input[type=file]'))?.uploadFile(...paths);
   await Promise.all(['Unsupported file format', 'larger than 50 MB', 'Filed in General.'].map(see));
   await see('Acrylic costs 40');
-  expect(storedText('Long')).toContain('Sent by its path.');
+  await expect.poll(() => storedText('Long')).toContain('Sent by its path.');
 
   await press('Delete');
   await app.page.locator('[role=alertdialog] button').click();

@@ -47,10 +47,11 @@ test('pages that mean harm are refused in plain words', async () => {
 test('programs that mean harm are stopped, while the window is served', async () => {
   await app.page.locator('textarea:enabled').fill('hostile programs');
   await app.page.keyboard.press('Enter');
-  // The window learns of the calls and gets an answer to one of its own before the model hears how they ended.
-  await expect.poll(chat).toMatch(/hostile programs.*(Run|Running) code/);
+  await expect.poll(() => models.requests.at(-1)?.prompt).toContain('hostile programs');
+  // The window gets an answer before the model hears how they ended.
   await callFromPage(app.page, 'query', 'playbooks.list', { workspaceId: 'default' });
   expect(JSON.stringify(models.requests)).not.toContain('Execution timed out');
+  await expect.poll(chat).toMatch(/hostile programs.*(Run|Running) code/);
   await see('endless: Execution timed out');
   // A busy machine may not get that far in time.
   await expect.poll(chat).toMatch(/greedy: (?:The code needs more than 128 MB|Execution timed out)/);

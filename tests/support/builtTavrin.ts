@@ -8,8 +8,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { connect, type CDPSession, type Page } from 'puppeteer-core';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
+import { patience } from './patience.ts';
 
 export const projectDir = fileURLToPath(new URL('../..', import.meta.url));
+
+const PATIENCE_MS = patience(60_000);
 
 interface Started {
   page: Page;
@@ -39,6 +42,7 @@ async function start(
   const browser = await connect({ browserWSEndpoint, defaultViewport: null });
   const [page] = await browser.pages();
   if (!page) throw new Error('The browser shows no page');
+  page.setDefaultTimeout(PATIENCE_MS);
   await keepNoStacks(page);
   return {
     page,
@@ -53,7 +57,7 @@ async function start(
 }
 
 async function readEndpoint(portFile: string): Promise<string> {
-  for (const deadline = performance.now() + 60_000; performance.now() < deadline; await sleep(5)) {
+  for (const deadline = performance.now() + PATIENCE_MS; performance.now() < deadline; await sleep(5)) {
     try {
       const [port, path] = readFileSync(portFile, 'utf8').split('\n');
       if (path) return `ws://127.0.0.1:${port}${path}`;
@@ -91,7 +95,7 @@ async function waitForElement(endpoint: string, selector: string): Promise<void>
 
   const expression = `document.querySelector(${JSON.stringify(selector)}) !== null`;
   let sessionId: string | undefined;
-  for (const deadline = performance.now() + 60_000; performance.now() < deadline; await sleep(5)) {
+  for (const deadline = performance.now() + PATIENCE_MS; performance.now() < deadline; await sleep(5)) {
     if (!sessionId) {
       const { targetInfos } = await ask<{ targetInfos: { type: string; targetId: string }[] }>(
         'Target.getTargets',

@@ -23,7 +23,7 @@ export function useFileServer(): { folder: string } {
     const config = localServer([serverPrograms.filesystem, server.folder]);
     addConnection('files', config, { status: 'connected' });
     if (!mcpBridge.isConnected('files')) await mcpBridge.connect('files', config);
-  }, 60_000);
+  });
   afterAll(async () => {
     await mcpBridge.disconnectAll();
     rmSync(server.folder, { recursive: true, force: true });

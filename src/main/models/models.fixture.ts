@@ -37,7 +37,7 @@ export function useModelStandIns(options?: Parameters<typeof startModelStandIns>
   });
 
   beforeEach(() => {
-    models.requests.length = 0;
+    models.forget();
     credentials.keys = { anthropic: 'key-a', openai: 'key-o', google: 'key-g' };
     credentials.accessToken = null;
   });

@@ -21,7 +21,7 @@ beforeAll(async () => {
 });
 afterAll(() => models.stop());
 beforeEach(() => {
-  models.requests.length = 0;
+  models.forget();
 });
 
 const prompt = 'Who owes us money?';

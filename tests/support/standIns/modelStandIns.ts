@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { anthropicMessages } from './anthropic.ts';
 import { gemini } from './gemini.ts';
 import { objectTo } from './objections.ts';
@@ -32,6 +32,8 @@ export interface ModelStandIns {
   requests: ModelRequest[];
   /** Says what the next request gets that no earlier reply is waiting for. */
   reply(...parts: Part[]): void;
+  /** Begins anew, for the next test: its first request is not to get what an earlier one never came for. */
+  forget(): void;
   stop(): Promise<void>;
 }
 
@@ -120,6 +122,9 @@ export async function startModelStandIns({
       return;
     }
     const body = (await json(incoming)) as Json;
+    // A busy computer reads some requests only when nobody waits for their answers any more.
+    await nextTurn();
+    if (response.destroyed) return;
     const question = protocol.readQuestion(body, path);
     const request: ModelRequest = {
       ...question,
@@ -171,6 +176,10 @@ export async function startModelStandIns({
     },
     requests,
     reply: (...parts) => void replies.push(parts),
+    forget() {
+      requests.length = 0;
+      replies.length = 0;
+    },
     async stop() {
       server.closeAllConnections();
       server.close();

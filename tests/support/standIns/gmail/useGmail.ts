@@ -23,7 +23,7 @@ export function useGmail(workspaceId = 'default'): GmailStandIn {
     for (const [name, value] of Object.entries(gmail.env)) vi.stubEnv(name, value);
     if (!isProvided(keychain)) onTestFinished(provide(keychain, testKeychain()));
     await connectGmail(workspaceId);
-  }, 60_000);
+  });
   afterAll(async () => {
     await mcpBridge.disconnectAll();
     gmail.stop();
