@@ -31,11 +31,7 @@ export function provideApplication({ opening, keychainHold, stop }: ApplicationP
     },
     quit({ confirmed }) {
       const workingRuns = confirmed ? 0 : countWorkingRuns();
-      if (workingRuns === 0) {
-        void stop();
-        // Stopping may take a while, and the owner is done.
-        void opening.then((window) => window.current()?.close());
-      }
+      if (workingRuns === 0) void stop();
       return { workingRuns };
     },
   });

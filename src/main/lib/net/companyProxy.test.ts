@@ -12,8 +12,8 @@ const program = `
   await askProxyOnce();
   const plain = await fetch('http://shop.example/', { method: 'POST', body: 'x' });
   const secure = await fetch('https://shop.example/').catch(() => 'failed');
-  setTimeout(() => process.exit(), 500);
-  console.log(await plain.text(), secure);`;
+  console.log(await plain.text(), secure);
+  setTimeout(() => process.exit(), 500);`;
 
 test('a proxy that hangs up is asked once', async () => {
   const asked = await startCompanyProxy('by proxy', { hangsUp: true });

@@ -124,6 +124,13 @@ export async function openAppWindow(
       .catch(() => {});
   };
 
+  let closing: Promise<void> | undefined;
+  async function close() {
+    await hearLastWords(session);
+    await browser.end();
+    closed.happen();
+  }
+
   const window: AppWindow = {
     contents,
     async load(url) {
@@ -139,11 +146,7 @@ export async function openAppWindow(
     },
     show: bringToFront,
     focus: bringToFront,
-    async close() {
-      await hearLastWords(session);
-      await browser.end();
-      closed.happen();
-    },
+    close: () => (closing ??= close()),
     isDestroyed: closed.hasHappened,
     hasCrashed: browser.hasCrashed,
     onReadyToShow: readyToShow.listen,
