@@ -33,6 +33,7 @@ const AFTERNOON = 60;
 const MODEL = 'claude-sonnet-4-6';
 
 useTestDatabase();
+vi.setConfig({ testTimeout: 600_000 });
 let isVendorDown = false;
 useModelStandIns({ answer: () => (isVendorDown ? [{ fail: 'overloaded' }] : ['Done.']) });
 

@@ -248,6 +248,7 @@ describe('in the background', () => {
     replyWith([0, 'needs_you']);
     dismissFeedItem(gone);
     await vi.waitFor(() => expect([gone, other].map(scoreOf)).toEqual([50, 90]));
+    await vi.waitFor(() => expect(isRankingInFlight(workspaceId)).toBe(false));
   });
 
   it('runs once at a time, and pays only for news', async () => {

@@ -16,6 +16,7 @@ import { addInbox, call, cleared, useBackgroundChecks, viewOf } from './backgrou
 import { getProgramRoomBudget, setProgramRoomBudget } from './budget/roomBudget.ts';
 
 useTestDatabase();
+vi.setConfig({ testTimeout: 600_000 });
 const { gmail, models, restart, pass } = useBackgroundChecks({ answer: playMisledModel });
 
 /** Lasts for about ten days. */

@@ -89,7 +89,8 @@ function flaky(answer: Answer): Answer {
   return (response) => (++requests % 3 === 0 ? answer : send('Busy', 'text/plain', 503))(response);
 }
 
-export const SITE: Readonly<Record<string, Answer>> = {
+/** Made anew for each stand-in, since some of them count their visits. */
+export const pagesAtFirst = (): Record<string, Answer> => ({
   ...Object.fromEntries(PAGES.map((page) => [page.url, send(asHtml(page))])),
   'https://riverton.example/busy': flaky(send(asHtml({ title: 'How to bid', paragraphs: HOW_TO_BID }))),
   'https://hostile.example/private': redirect('http://169.254.169.254/latest/'),
@@ -97,4 +98,4 @@ export const SITE: Readonly<Record<string, Answer>> = {
   'https://hostile.example/endless': endless(false),
   'https://hostile.example/bomb': endless(true),
   'https://hostile.example/slow': drip,
-};
+});

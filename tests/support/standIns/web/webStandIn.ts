@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { createSearchService, type SearchService } from './searchService.ts';
-import { send, SITE, type Answer } from './site.ts';
+import { pagesAtFirst, send, type Answer } from './site.ts';
 
 export interface WebStandIn {
   /** With these, names that end in ".example" are public, and Tavrin finds the search service. */
@@ -22,7 +22,7 @@ const withoutScheme = (url: string) => url.replace(/^https?:\/\//, '');
 export async function startWebStandIn(): Promise<WebStandIn> {
   const search = createSearchService();
   const visits: string[] = [];
-  const pages = new Map(Object.entries(SITE).map(([url, answer]) => [withoutScheme(url), answer]));
+  const pages = new Map(Object.entries(pagesAtFirst()).map(([url, answer]) => [withoutScheme(url), answer]));
 
   const server = createServer((request, response) => {
     if (request.method === 'POST' && request.url === '/search') {

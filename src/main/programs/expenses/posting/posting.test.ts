@@ -72,7 +72,8 @@ it('posts what was approved to the cent, once, however often the button is press
 
   const pressed = seen();
   const presses = await Promise.allSettled([1, 2].map(() => approveExpenseAction(...pressed)));
-  expect(presses.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  // Which of the two comes first is open.
+  expect(presses.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected']);
   expect(() => prepareExpenseAction(...seen())).toThrow('already submitting');
   expect(() => withdrawUnapprovedExpenseAction(...seen())).toThrow('may have reached QuickBooks');
   await reaches('confirmed');
