@@ -1,5 +1,4 @@
-import { setImmediate } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, onTestFinished } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { chatMessages, chatSessions, getDb, timestamp, workflowRuns } from '#main/db/index.ts';
 import { toolRegistry, type ToolDefinition } from '#main/tools/index.ts';
@@ -32,10 +31,9 @@ export interface TestRuntime {
 export function useTestRuntime(): TestRuntime {
   useTestDatabase();
   const test = {} as TestRuntime;
-  let allowSuggestions: () => void;
+  withoutSuggestions();
 
   beforeEach(() => {
-    allowSuggestions = stopSuggestions();
     const now = timestamp();
     getDb()
       .insert(chatSessions)
@@ -50,9 +48,6 @@ export function useTestRuntime(): TestRuntime {
 
   afterEach(async () => {
     await test.runtime.shutdown();
-    // A turn asks for them a moment after its end, and would take a reply of the next test.
-    await setImmediate();
-    allowSuggestions();
     stopSavingAnswers();
     incognitoChatStore.clear(SESSION);
   });
@@ -84,11 +79,14 @@ export function useTestRuntime(): TestRuntime {
   return test;
 }
 
-/** They would take the replies that a test has scripted for its turns. */
-function stopSuggestions(): () => void {
+/**
+ * They would take the replies that a test has scripted for its turns. A turn asks for them a moment after its end, so
+ * they stay away between the tests as well.
+ */
+function withoutSuggestions(): void {
   const { generateFollowupSuggestions } = turnServices;
-  delete turnServices.generateFollowupSuggestions;
-  return () => void (turnServices.generateFollowupSuggestions = generateFollowupSuggestions);
+  beforeEach(() => void delete turnServices.generateFollowupSuggestions);
+  afterAll(() => void (turnServices.generateFollowupSuggestions = generateFollowupSuggestions));
 }
 
 /** The chat's saved answers, oldest first. */
