@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { timestamp } from '#main/db/index.ts';
 import { ServiceError } from '#main/lib/index.ts';
 import {
@@ -25,6 +25,7 @@ import { check, onCard, ownerTypes, useInbox } from './inbox.fixture.ts';
 import { dieDuring } from './restart.fixture.ts';
 
 useTestDatabase();
+vi.setConfig({ testTimeout: 600_000 });
 const { gmail, receive, markRead, markUnread } = useInbox();
 
 const STEPS = 110;

@@ -97,7 +97,7 @@ export function useScans(notices?: readonly PublicNotice[]) {
     start();
     for (const pack of [FEDERAL_RFP_PACK, SLED_RFP_PACK]) installSolutionPack(pack.id, WORKSPACE);
     await waitForPackConnections(FEDERAL_RFP_PACK, WORKSPACE);
-  }, PATIENCE.timeout);
+  });
   afterEach(async () => {
     await running.stop();
     running.stopRfp();
