@@ -85,8 +85,12 @@ export function useTestRuntime(): TestRuntime {
  */
 function withoutSuggestions(): void {
   const { generateFollowupSuggestions } = turnServices;
-  beforeEach(() => void delete turnServices.generateFollowupSuggestions);
-  afterAll(() => void (turnServices.generateFollowupSuggestions = generateFollowupSuggestions));
+  beforeEach(() => {
+    delete turnServices.generateFollowupSuggestions;
+  });
+  afterAll(() => {
+    turnServices.generateFollowupSuggestions = generateFollowupSuggestions;
+  });
 }
 
 /** The chat's saved answers, oldest first. */
