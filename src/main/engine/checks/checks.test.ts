@@ -177,6 +177,15 @@ it.each<[string, AgentEvent[], string | undefined]>([
     '“Send” was held back (to bob@b.org, and 1 more thing)',
   ],
   [
+    'reminders of two invoices under one subject, one in better words',
+    [
+      ...mail('1', 'bob@b.org', held, { subject: 'Reminder', body: 'Invoice 12 is due.' }),
+      ...mail('2', 'bob@b.org', held, { subject: 'Reminder', body: 'Invoice 15 is due.' }),
+      ...mail('3', 'bob@b.org', held, { subject: 'Reminder', body: 'Dear Bob, invoice 15 is due.' }),
+    ],
+    '“Send” was held back (to bob@b.org, and 1 more call)',
+  ],
+  [
     'nothing that he has sent to another address',
     [...mail('1', 'bob@b.org', held), ...mail('2', 'rob@b.org', { outcome: 'ok' }, {}, '1')],
     undefined,

@@ -155,9 +155,16 @@ function standsFor(call: HeldCall, earlier: HeldCall): boolean {
   return isForAll && matterOf(call.input) === matterOf(earlier.input);
 }
 
-/** What a message answers, or else its subject. One without either is known by its words. */
+/**
+ * What a message answers, or else its subject with the figures in its words: two invoices are two reminders, which may
+ * have one subject. One without either is known by its words.
+ */
 function matterOf(input: unknown): string {
   if (!isRecord(input)) return '';
-  const words = Object.entries(input).filter(([field]) => !RECIPIENT_FIELDS.includes(field));
-  return answeredMessage(input) ?? firstString(input, ['subject']) ?? stableJson(Object.fromEntries(words));
+  const words = Object.fromEntries(
+    Object.entries(input).filter(([field]) => !RECIPIENT_FIELDS.includes(field)),
+  );
+  const subject = firstString(input, ['subject']);
+  const figures = new Set(stableJson(words).match(/\d+/g));
+  return answeredMessage(input) ?? (subject ? [subject, ...[...figures].sort()].join('\n') : stableJson(words));
 }
