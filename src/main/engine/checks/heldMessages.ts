@@ -1,6 +1,7 @@
 import { and, desc, inArray, isNull, sql, type SQL } from 'drizzle-orm';
 import type { HeldMessage } from '#main/contracts/heldMessages.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
+import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -15,7 +16,7 @@ import { callAllDone } from '../results/notAllDone.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
 import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
-import { hasOwnerAnswered } from './ownAnswers.ts';
+import { isAnsweredAlready } from './ownAnswers.ts';
 
 const log = createLogger('held-messages');
 
@@ -69,21 +70,28 @@ export const listHeldMessages = (workspaceId: string): HeldMessage[] =>
 
 const LOOK_EVERY_MS = 5 * 60_000;
 
-/** Takes away what the owner has answered in his own mail program, for as long as Tavrin runs. */
+/**
+ * Takes away what has been answered elsewhere, such as in the owner's own mail program, for as long as Tavrin runs: at
+ * once what a run has just written in vain.
+ */
 export function keepHeldMessages(): () => void {
   const look = () =>
     void settleOwnAnswers().catch((err: unknown) =>
       log.error({ err }, 'What waits could not be compared with what the owner has sent'),
     );
   const timer = setInterval(look, LOOK_EVERY_MS).unref();
-  return () => clearInterval(timer);
+  eventBus.on('run.completed', look);
+  return () => {
+    clearInterval(timer);
+    eventBus.off('run.completed', look);
+  };
 }
 
 export async function settleOwnAnswers(): Promise<void> {
   for (const { id, workspaceId, startTime: since } of allThatWait()) {
     for (const { result, input } of callsHeldBack(readStepEvents(id))) {
-      if (isRecord(input) && (await hasOwnerAnswered(result.tool, input, since)))
-        settleAnswered(workspaceId, { by: 'The owner has answered this message himself', input });
+      if (isRecord(input) && (await isAnsweredAlready(result.tool, input, since)))
+        settleAnswered(workspaceId, { by: 'This message has been answered meanwhile', input });
     }
   }
 }

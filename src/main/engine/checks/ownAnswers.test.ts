@@ -8,7 +8,7 @@ import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { GMAIL_CONNECTION, useGmail } from '#tests/support/standIns/gmail/useGmail.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
-import { recordSendPending, runSendStream } from '../outward/sendRecords.ts';
+import { recordSendCommitted, recordSendPending, runSendStream } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 import { settleOwnAnswers } from './heldMessages.ts';
 
@@ -60,16 +60,21 @@ it.each<[string, { to: string; at: number; byTavrin?: true }, string]>([
   expect(readRun(runId)?.status).toBe(status);
 });
 
-it('sees it in Outlook too, where he has filed the mail away meanwhile', async () => {
-  const sent = {
-    sentDateTime: timestamp(),
-    toRecipients: [{ emailAddress: { address: 'Anna@berg.example' } }],
-  };
-  const graph = await startApi(({ path, headers }) => {
-    if (path.endsWith('/sentitems/messages')) return { body: { value: [sent] } };
+const sentToAnna = () => ({
+  sentDateTime: timestamp(),
+  toRecipients: [{ emailAddress: { address: 'Anna@berg.example' } }],
+});
+
+/** An Outlook whose one mail is `m1`. */
+async function connectOutlook(sent: object[], header?: string): Promise<void> {
+  const graph = await startApi(({ path, query, headers }) => {
+    if (path.endsWith('/sentitems/messages')) return { body: { value: sent } };
+    const mail = { id: 'm1', conversationId: 'c1', internetMessageId: header };
+    if (path === '/v1.0/me/messages')
+      return { body: { value: query.$filter === `internetMessageId eq '${header}'` ? [mail] : [] } };
     // Only this kind of id outlives a move to another folder.
     const isFound = path === '/v1.0/me/messages/m1' && headers.prefer?.includes('IdType="ImmutableId"');
-    return isFound ? { body: { conversationId: 'c1' } } : undefined;
+    return isFound ? { body: mail } : undefined;
   });
   onTestFinished(graph.stop);
   vi.stubEnv('MS_GRAPH_URL', graph.url);
@@ -78,7 +83,41 @@ it('sees it in Outlook too, where he has filed the mail away meanwhile', async (
   addConnection('outlook', config, { workspaceId: 'default', status: 'connected' });
   storeConnectionCredential('outlook', 'MS_ACCESS_TOKEN', 'token');
   await mcpBridge.connect('outlook', config);
-  const runId = holdAnswer('mcp_outlook_outlook_send_message', 'm1');
+  onTestFinished(() => mcpBridge.disconnect('outlook'));
+}
+
+const OUTLOOK_SEND = 'mcp_outlook_outlook_send_message';
+
+it('sees it in Outlook too, where he has filed the mail away meanwhile', async () => {
+  await connectOutlook([sentToAnna()]);
+  const runId = holdAnswer(OUTLOOK_SEND, 'm1');
+  await settleOwnAnswers();
+  expect(readRun(runId)?.status).toBe('completed');
+});
+
+it.each<[string, 'gmail' | 'outlook', boolean]>([
+  ['the owner in Gmail', 'outlook', false],
+  ['Tavrin in Gmail, days ago', 'outlook', true],
+  ['the owner in Outlook', 'gmail', false],
+])('a mail to both mailboxes needs no second answer once it has one from %s', async (_, held, byTavrin) => {
+  const mail = gmail.mailbox.receive({ from: ANNA, subject: 'Is it ready?', at: Date.now() - 80 * HOUR });
+  const sent: object[] = [];
+  await connectOutlook(sent, mail.messageId);
+  const runId =
+    held === 'outlook'
+      ? holdAnswer(OUTLOOK_SEND, 'm1')
+      : holdAnswer(`mcp_${GMAIL_CONNECTION}_gmail_send`, mail.id);
+  await settleOwnAnswers();
+  expect(readRun(runId)?.status).toBe('completed_with_errors');
+
+  const at = Date.now() - 50 * HOUR;
+  if (held === 'gmail') sent.push(sentToAnna());
+  else gmail.mailbox.ownerWrites({ inReplyTo: mail, to: ANNA, text: 'Yes, come by.', at });
+  if (byTavrin) {
+    const [key, tool] = [{ stream: runSendStream('other'), keyHash: 'k' }, 'mcp_gmail_gmail_send'];
+    recordSendPending('default', key, { tool, addressee: 'anna@berg.example', answers: mail.id });
+    recordSendCommitted('default', key, { tool });
+  }
   await settleOwnAnswers();
   expect(readRun(runId)?.status).toBe('completed');
 });

@@ -14,7 +14,7 @@ import {
   whyAsked,
 } from '#main/runtime/index.ts';
 import { buildApprovalPresentation, type ActDecision } from '#shared/approval/index.ts';
-import { hasOwnerAnswered } from '../checks/ownAnswers.ts';
+import { isAnsweredAlready } from '../checks/ownAnswers.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
 import { readRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
@@ -132,7 +132,7 @@ function watchAnswers(
     const people = answeredElsewhere(workspaceId, { stream, message, since });
     isTold =
       (people.length > 0 && hasReached(people, input)) ||
-      (await hasOwnerAnswered(qualifiedName, input, since));
+      (await isAnsweredAlready(qualifiedName, input, since));
     return isTold;
   };
 }

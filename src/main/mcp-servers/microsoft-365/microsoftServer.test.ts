@@ -220,7 +220,7 @@ It's 420 EUR, all in.`,
     'mail_written_since',
     { messageId: 'AQ==', since: '2026-01-05T00:00:00.000Z' },
     { to: ['to0@berg.example'] },
-    { query: { $select: 'conversationId' } },
+    { query: { $select: expect.stringContaining('conversationId') } },
   ],
 ];
 
