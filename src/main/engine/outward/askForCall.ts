@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
-import { timestamp } from '#main/db/index.ts';
+import { isFromSafetyCopy, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   allowFromNowOn,
@@ -52,16 +52,19 @@ export async function askForCall({
   const masked = page?.masked ?? call.input;
   const shown = redactValue(masked, secrets);
   let args = shown;
-  let remark = reason ?? page?.reason ?? whyAsked(decision);
   const message = { runId, toolName };
   const allowable =
     decision.mayRepeat && !options.roomScope ? offerToAllow({ ...message, args: call.input }) : undefined;
   const found = (await knownOfCall(workspaceId, toolName, call.input)).known;
+  const written = writtenAt(options);
+  const isOfCopy = isFromSafetyCopy(written);
+  let remark = reason ?? (isOfCopy ? OF_COPY : (page?.reason ?? whyAsked(decision)));
   const ofFiles = call.attached?.known;
   const names = { ...found?.names, ...ofFiles?.names };
   const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
+  // To whom something has gone since the copy was made, nobody knows.
+  if (isOfCopy) delete known?.newPeople;
   const isAnswered = watchAnswers(call, options);
-  const written = writtenAt(options);
   if (runId && (await isAnswered())) remark = ANSWERED;
   for (;;) {
     const named = {
@@ -115,6 +118,8 @@ export async function askForCall({
   }
 }
 
+const OF_COPY =
+  'This stands as it did in the safety copy of your data, and may have been done since then. Look there before you approve it.';
 const ANSWERED =
   'While this waited here, the same message was answered from elsewhere. Approve only if a second answer should follow.';
 

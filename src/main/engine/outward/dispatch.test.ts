@@ -12,6 +12,7 @@ import {
   playbooks,
   programRoomActionDecisions,
   runSteps,
+  setAppSetting,
   upsertSetting,
   timestamp,
   workflowRuns,
@@ -738,6 +739,25 @@ test('a job does not write again what its owner is looking at, nor what he has d
   answerRun({ runId, inputId, answer: '{"_cancelled":true}' });
   await vi.waitFor(() => expect(runStatus(runId)).toBe('completed'));
   expect((await runOnce('Nothing is new.')).told).toMatch(/did not want sent.*in answer to message m1/);
+  await stop();
+});
+
+test('what was held back before a safety copy came back is asked about with that doubt', async () => {
+  useTool(mcpDispatchTool);
+  const job = { playbookId: 'bills', playbookName: 'Bills', playbookSnapshot: {} };
+  const run = { ...job, model: 'claude-sonnet-4-6', approvalPolicy: 'unattended' } as const;
+  models.reply({ calls: [{ name: 'mcp_c1_send_invoice', input: { to: 'bob@b.org', note: 'It is due.' } }] });
+  models.reply('Written.');
+  const { engine, stop } = startRealEngine();
+  const runId = storeQueuedRun(run);
+  engine.startRun(runId);
+  await vi.waitFor(() => expect(readRun(runId)?.endTime).toBeTruthy());
+  const now = timestamp();
+  setAppSetting('restored_from_copy', JSON.stringify({ copiedAt: now, restoredAt: now }));
+  retryStep(runId, getDb().select().from(runSteps).get()!.id);
+  const { props } = await question(runId);
+  expect(props).toMatchObject({ reason: expect.stringContaining('may have been done since') });
+  expect(props).not.toHaveProperty('known.newPeople');
   await stop();
 });
 

@@ -9,9 +9,8 @@ import type { DispatchOptions } from './connectionCall.ts';
  */
 export function writtenAt({ runId, trace }: Pick<DispatchOptions, 'runId' | 'trace'>): string {
   const calls = (runId ? readStepEvents(runId) : []).filter((event) => event.type === 'tool_call');
-  // Calls are made one after the other.
-  const id = trace.findLast((event) => event.type === 'tool_call')?.id;
-  const current = calls.find((call) => call.id === id);
+  // Calls are made one after the other, and the latest may not be stored yet.
+  const current = trace.findLast((event) => event.type === 'tool_call');
   const first = current && calls.find((call) => call.id === current.repeats || isSame(call, current));
   return first?.at ?? timestamp();
 }
