@@ -20,6 +20,9 @@ const ALLOW_IN_ROOM =
 const RETRY = 'Choose Review, and it asks you where it needs your approval.';
 const SHOWN = 'Choose Review to read it, and send it or not.';
 const AGAIN = 'Choose Review again once that is mended.';
+const ELSEWHERE = 'See the run to read it, and answer from another account.';
+/** Why a call fails whose connection is gone for good, as its agent and the owner read it. */
+export const ACCOUNT_GONE = 'The account that this was to go through has been removed from Tavrin.';
 const MAX_ADDRESSEE_CHARS = 60;
 const MAX_FAILURE_CHARS = 200;
 
@@ -36,8 +39,9 @@ const MAX_QUESTION_CHARS = 300;
 const reasonFor = (tool: string, details: string, next: string): string =>
   `“${readableName(bareToolName(tool))}” was held back${details && ` (${details})`}, since nobody was there to approve it. ${next}`;
 
-const isMessage = ({ result, addressees }: HeldCall): boolean =>
-  addressees.length > 0 && toolRegistry.getSideEffects(result.tool) === 'external_send';
+const isMessage = ({ result, addressees, failure }: HeldCall): boolean =>
+  addressees.length > 0 &&
+  (failure === ACCOUNT_GONE || toolRegistry.getSideEffects(result.tool) === 'external_send');
 
 /** What of a run's work still waits for the owner's approval; undefined when nothing does. */
 export function heldBackReason(
@@ -68,7 +72,8 @@ export function heldBackReason(
   const people = addressees.join(', ').slice(0, MAX_ADDRESSEE_CHARS).toWellFormed();
   if (people && isMessage(held)) {
     const who = more ? `${people} and ${more}` : people;
-    if (failure) return `The message to ${who} could not leave: ${failure} ${AGAIN}`;
+    if (failure)
+      return `The message to ${who} could not leave: ${failure} ${failure === ACCOUNT_GONE ? ELSEWHERE : AGAIN}`;
     return `The message to ${who} ${more ? 'were' : 'was'} held back, since nobody was there to approve it. ${mayAllow ? next : SHOWN}`;
   }
   const details = [people && `to ${people}`, more && `and ${more}`].filter(Boolean).join(', ');
@@ -166,5 +171,7 @@ function matterOf(input: unknown): string {
   );
   const subject = firstString(input, ['subject']);
   const figures = new Set(stableJson(words).match(/\d+/g));
-  return answeredMessage(input) ?? (subject ? [subject, ...[...figures].sort()].join('\n') : stableJson(words));
+  return (
+    answeredMessage(input) ?? (subject ? [subject, ...[...figures].sort()].join('\n') : stableJson(words))
+  );
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
@@ -9,8 +10,10 @@ import { answerRun, retryStep } from '../answers/ownerCommands.ts';
 import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { sinceLastRun } from '../briefing/sinceLastRun.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
+import { ACCOUNT_GONE, heldBackReason } from './heldBack.ts';
 import { writtenAlready } from './writtenAlready.ts';
 
 const { models } = useModelStandIns();
@@ -111,4 +114,37 @@ test('an answer that the owner has declined is written no more, also where he ha
   const runId = storeEnded({ startTime: timestamp() }, answered({ declined: true }));
   insertRunCommand({ runId, type: 'provide_input', payload: { inputId: 'i', answer: '{}' } });
   expect(writtenAlready(readRun(storeQueuedRun(job))!)).toContain('in answer to message m1');
+});
+
+test.each<[string, object, string, string | undefined]>([
+  ['an answer that another job has ready', { playbookId: 'urgent' }, TOOL, 'in answer to message m1'],
+  ['what a room works on', { playbookId: 'urgent', roomId: 'secret' }, TOOL, undefined],
+  ['an answer whose account was removed', {}, 'mcp_removed_send', undefined],
+])('a job is told of %s', (_what, fields, tool, told) => {
+  addConnection('mail', { transport: 'stdio', command: 'mail' }, { status: 'connected' });
+  const held = answered({ output: { heldBack: true } }).map((event) => ({ ...event, tool }));
+  storeEnded({ ...HELD, ...fields }, held as AgentEvent[]);
+  const text = writtenAlready(readRun(storeQueuedRun(job))!);
+  expect(text).toEqual(told && expect.stringContaining(told));
+});
+
+test('an answer that was declined in one job is asked for by no other', () => {
+  const runId = storeEnded({ startTime: timestamp(), playbookId: 'urgent' }, answered({ declined: true }));
+  insertRunCommand({ runId, type: 'provide_input', payload: { inputId: 'i', answer: '{}' } });
+  expect(writtenAlready(readRun(storeQueuedRun(job))!)).toContain('did not want sent');
+});
+
+test('the owner reads that a message cannot leave through an account that he has removed', () => {
+  const [call, held] = answered({ output: { heldBack: true } });
+  const again = answered({ outcome: 'error', output: { error: `${ACCOUNT_GONE} Use list_entities.` } });
+  const repeated = again.map((event) => ({
+    ...event,
+    id: '2',
+    ...(event.type === 'tool_call' && { repeats: '1' }),
+  }));
+  const run = readRun(storeQueuedRun(job))!;
+  const events = [call!, held!, ...repeated] as AgentEvent[];
+  expect(heldBackReason(run, readPreparedPlaybook(run), events)).toBe(
+    `The message to ana@mill.example could not leave: ${ACCOUNT_GONE} See the run to read it, and answer from another account.`,
+  );
 });

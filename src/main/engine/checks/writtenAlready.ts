@@ -1,55 +1,91 @@
-import { and, eq, gte, ne, sql } from 'drizzle-orm';
-import { getDb, runCommands, timestamp, workflowRuns as runs } from '#main/db/index.ts';
+import { and, eq, gte, inArray, ne, sql, type SQL } from 'drizzle-orm';
+import {
+  connections,
+  getDb,
+  rowCount,
+  runCommands,
+  runSteps,
+  timestamp,
+  workflowRuns as runs,
+} from '#main/db/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import { addresseesOf, answeredMessage } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
 import { callsHeldBack, type HeldCall } from './heldBack.ts';
 import { runsWithMessages } from './heldMessages.ts';
 
-const { workspaceId: ofWorkspace, playbookId, startTime } = runs;
+const { workspaceId: ofWorkspace } = runs;
 
-/** What a job that comes again must not write once more: it finds the same unanswered mail each time. */
+/**
+ * What a job must not write once more: it finds the same unanswered mail each time, as do the other jobs. Rooms hear of
+ * no work but their own.
+ */
 export function writtenAlready({
   id: runId,
   workspaceId,
   playbookId: job,
+  roomId,
   mode,
 }: RunRow): string | undefined {
   if (!job || mode === 'rehearsal') return undefined;
-  const linesOf = (found: RunRow[], callsIn: (events: AgentEvent[]) => HeldMessageCall[]) => {
-    const lines = found.flatMap(({ id, startTime: at }) =>
-      callsIn(readStepEvents(id)).flatMap((call) => lineOf(call, at) ?? []),
+  const linesOf = (found: RunRow[], callsIn: (events: AgentEvent[], run: RunRow) => HeldMessageCall[]) => {
+    const lines = found.flatMap((run) =>
+      callsIn(readStepEvents(run.id), run).flatMap((call) => lineOf(call, run.startTime) ?? []),
     );
     return [...new Set(lines)].join('\n');
   };
-  // The plus keeps SQLite off all that the job has ever done.
-  const earlier = runsWithMessages(workspaceId, sql`+${playbookId} = ${job}`, ne(runs.id, runId));
-  const waiting = linesOf(earlier, callsHeldBack);
-  const declined = linesOf(runsDecided(workspaceId, job), declinedAnswers);
+  // The plus keeps SQLite off all that the room or the job has ever done.
+  const ofPlace = roomId ? sql`+${runs.roomId} = ${roomId}` : sql`+${runs.roomId} IS NULL`;
+  const earlier = runsWithMessages(workspaceId, ofPlace, ne(runs.id, runId));
+  const waiting = linesOf(earlier, (events, { playbookId }) =>
+    callsHeldBack(events).filter(
+      // A reminder of one job says something else than that of another.
+      (call) => !isAccountGone(call) && (playbookId === job || answeredMessage(call.input)),
+    ),
+  );
+  const declined = linesOf(runsDecided(workspaceId, ofPlace), declinedAnswers);
   const text = [
-    waiting &&
-      `These messages of earlier runs wait on Home for the owner's approval. Write none of them anew:\n${waiting}`,
+    waiting && `These messages wait on Home for the owner's approval. Write none of them anew:\n${waiting}`,
     declined && `These answers the owner did not want sent. Write no other to the same message:\n${declined}`,
   ].filter(Boolean);
   return text.length > 0 ? `# Written already\n${text.join('\n\n')}` : undefined;
 }
 
+/** It can never leave. Connected anew, the account has the same mail, which needs an answer then. */
+function isAccountGone({ result }: HeldCall): boolean {
+  const connectionId = connectionIdOfTool(result.tool);
+  return connectionId !== undefined && rowCount(connections, eq(connections.id, connectionId)) === 0;
+}
+
 const REMEMBERED_FOR_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** Runs of a job in which the owner was asked something and has answered. */
-const runsDecided = (workspaceId: string, job: string): RunRow[] =>
+/** Runs in which the owner was asked something lately and has declined. */
+const runsDecided = (workspaceId: string, ofPlace: SQL): RunRow[] =>
   getDb()
     .select()
     .from(runs)
     .where(
       and(
-        eq(playbookId, job),
-        gte(startTime, timestamp(Date.now() - REMEMBERED_FOR_MS)),
+        inArray(
+          runs.id,
+          getDb()
+            .select({ id: runCommands.runId })
+            .from(runCommands)
+            .where(
+              and(
+                gte(runCommands.createdAt, timestamp(Date.now() - REMEMBERED_FOR_MS)),
+                eq(runCommands.type, 'provide_input'),
+              ),
+            ),
+        ),
         eq(sql`+${ofWorkspace}`, workspaceId),
-        sql`EXISTS (SELECT 1 FROM ${runCommands} WHERE ${runCommands.runId} = ${runs.id} AND ${runCommands.type} = 'provide_input')`,
+        ofPlace,
+        // Few are, and their logs are long.
+        sql`EXISTS (SELECT 1 FROM ${runSteps} WHERE ${runSteps.runId} = ${runs.id} AND instr(${runSteps.eventLog}, '"declined":true') > 0)`,
       ),
     )
     .all();

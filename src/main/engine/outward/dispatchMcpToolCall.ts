@@ -14,6 +14,7 @@ import { redactValue } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
+import { ACCOUNT_GONE } from '../checks/heldBack.ts';
 import { settleAnswered } from '../checks/heldMessages.ts';
 import { attachDocuments } from './attachedDocuments.ts';
 import { noteUse } from './callTargets.ts';
@@ -215,8 +216,7 @@ async function connectionRefusal(
   connectionId: string,
   signal: AbortSignal | undefined,
 ): Promise<string | undefined> {
-  if (!statusOf(connectionId))
-    return `There is no connection "${connectionId}". Use list_entities to see what there is.`;
+  if (!statusOf(connectionId)) return `${ACCOUNT_GONE} Use list_entities to see what there is.`;
   if (!mcpBridge.isConnected(connectionId)) await waitWhileReconnecting(connectionId, signal && { signal });
   // The wait can end with another status than it began with.
   const { name, status } = statusOf(connectionId) ?? { name: connectionId, status: 'disconnected' };
