@@ -18,6 +18,7 @@ import {
   listPendingRuns,
   listRuns,
   listRunSteps,
+  listWaitingPeople,
   markBriefNotified,
   openSourceLink,
   preflightRun,
@@ -146,6 +147,9 @@ export const runsRouter = router({
     .input(z.object({ runId: z.string() }))
     .mutation(({ input }) => saveOutputAsDocument(input.runId, input.workspaceId)),
 
+  listWaitingPeople: inWorkspace
+    .input(z.union([z.object({ runId: z.string() }), z.object({ playbookId: z.string() })]))
+    .query(({ input }) => listWaitingPeople(input.workspaceId, input)),
   delete: ofRun.mutation(({ input }) => deleteRun(input.runId)),
   backfillSummaries: repair
     .input(z.object({ includeRehearsals, limit }))

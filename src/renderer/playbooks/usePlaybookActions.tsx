@@ -11,6 +11,7 @@ import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { draftPath } from './authoring/draftPlacement.ts';
 import { playbookPath } from './PlaybooksLayout.tsx';
+import { UnsentMessages } from './UnsentMessages.tsx';
 
 interface Named {
   id: string;
@@ -87,7 +88,9 @@ export function usePlaybookActions(onDeleted?: () => void) {
         variant="danger"
         pending={remove.isPending}
         onConfirm={() => remove.mutate({ id: doomed.id })}
-      />
+      >
+        <UnsentMessages of={{ playbookId: doomed.id }} />
+      </ConfirmDialog>
     ) : (
       shareDialog
     ),

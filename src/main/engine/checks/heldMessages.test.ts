@@ -14,6 +14,7 @@ import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
 import { ACCOUNT_GONE, heldBackReason } from './heldBack.ts';
+import { listWaitingPeople } from './heldMessages.ts';
 import { writtenAlready } from './writtenAlready.ts';
 
 const { models } = useModelStandIns();
@@ -121,11 +122,23 @@ test.each<[string, object, string, string | undefined]>([
   ['what a room works on', { playbookId: 'urgent', roomId: 'secret' }, TOOL, undefined],
   ['an answer whose account was removed', {}, 'mcp_removed_send', undefined],
 ])('a job is told of %s', (_what, fields, tool, told) => {
-  addConnection('mail', { transport: 'stdio', command: 'mail' }, { status: 'connected' });
+  addConnection('mail', { transport: 'stdio', command: 'mail', args: [], env: {} }, { status: 'connected' });
   const held = answered({ output: { heldBack: true } }).map((event) => ({ ...event, tool }));
   storeEnded({ ...HELD, ...fields }, held as AgentEvent[]);
   const text = writtenAlready(readRun(storeQueuedRun(job))!);
   expect(text).toEqual(told && expect.stringContaining(told));
+});
+
+test('who would be left without an answer is known before a run or its job is deleted', () => {
+  const runId = storeEnded(HELD, answered({ output: { heldBack: true } }));
+  storeEnded({ ...HELD, playbookId: 'urgent' }, answered({ output: { heldBack: true } }));
+  const people = (of: Parameters<typeof listWaitingPeople>[1]) =>
+    listWaitingPeople(readRun(runId)!.workspaceId, of);
+  expect([
+    people({ runId }),
+    people({ playbookId: job.playbookId }),
+    people({ playbookId: 'other' }),
+  ]).toEqual([['ana@mill.example'], ['ana@mill.example'], []]);
 });
 
 test('an answer that was declined in one job is asked for by no other', () => {

@@ -1,4 +1,4 @@
-import { and, desc, inArray, isNull, sql, type SQL } from 'drizzle-orm';
+import { and, desc, eq, inArray, isNull, sql, type SQL } from 'drizzle-orm';
 import type { HeldMessage } from '#main/contracts/heldMessages.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
@@ -67,6 +67,16 @@ export const listHeldMessages = (workspaceId: string): HeldMessage[] =>
       .filter(({ addressees }) => addressees.length > 0)
       .map(({ input, addressees: to }) => ({ job: playbookName || taskTitle || 'A task', to, input })),
   );
+
+/** Who would get no answer if a run, or a job with all its runs, were deleted. */
+export function listWaitingPeople(
+  workspaceId: string,
+  of: { runId: string } | { playbookId: string },
+): string[] {
+  const isMeant = 'runId' in of ? eq(runs.id, of.runId) : eq(runs.playbookId, of.playbookId);
+  const calls = runsWithMessages(workspaceId, isMeant).flatMap(({ id }) => callsHeldBack(readStepEvents(id)));
+  return [...new Set(calls.flatMap(({ addressees }) => addressees))];
+}
 
 const LOOK_EVERY_MS = 5 * 60_000;
 

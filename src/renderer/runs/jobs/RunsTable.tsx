@@ -20,6 +20,7 @@ import {
 import { useState, type ReactNode } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { UnsentMessages } from '#renderer/playbooks/UnsentMessages.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
@@ -304,7 +305,9 @@ function RunRowMenu({ run, onRunNow, runStarting }: MenuProps) {
         variant="danger"
         pending={remove.isPending}
         onConfirm={() => remove.mutate({ runId: run.id })}
-      />
+      >
+        {isAsking && <UnsentMessages of={{ runId: run.id }} />}
+      </ConfirmDialog>
     </>
   );
 }
