@@ -1,4 +1,4 @@
-import { and, eq, isNotNull, isNull } from 'drizzle-orm';
+import { and, eq, isNotNull, isNull, notInArray } from 'drizzle-orm';
 import { programReporting } from '#main/contracts/feed.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -124,13 +124,16 @@ function fromRunSummary(summary: RunSummary, playbookName: string): FeedItemCont
   });
 }
 
-/** All cards or none. One that is written again comes back, also after it was dismissed. */
+/**
+ * All cards or none. One that is written again comes back, also after it was dismissed. What a run has reported before,
+ * such as that a message waits for its owner, gives way to the whole result that it has now.
+ */
 function upsertItems(request: PublicationRequest, items: FeedItemContent[]): string[] {
   const grounded = groundedNumbers(request.outputs);
   const shown = items.map((item) => clampItem(item, grounded)).filter(({ headline }) => headline.trim());
   const now = timestamp();
-  return getDb().transaction(() =>
-    shown.flatMap((item) => {
+  return getDb().transaction(() => {
+    const ids = shown.flatMap((item) => {
       const content = {
         ...item,
         workspaceId: request.workspaceId,
@@ -158,8 +161,17 @@ function upsertItems(request: PublicationRequest, items: FeedItemContent[]): str
         .returning({ id: feedItems.id })
         .all()
         .map(({ id }) => id);
-    }),
-  );
+    });
+    if (request.runId && ids.length > 0) {
+      const { runId, recordType, id } = feedItems;
+      getDb()
+        .update(feedItems)
+        .set({ state: 'archived' })
+        .where(and(eq(runId, request.runId), isNull(recordType), notInArray(id, ids)))
+        .run();
+    }
+    return ids;
+  });
 }
 
 /** The same for "$1,200.00" and "$1200", for "03/05" and "3/5". */

@@ -151,7 +151,11 @@ describe('the publisher', () => {
     models.reply(JSON.stringify({ items: Array(6).fill(item) }));
     models.reply(JSON.stringify(summary));
     await publishFeed(run);
-    expect(cards().map(({ headline }) => headline)).toEqual(['Revenue is up', 'Cash is short']);
+    // What a run says last takes the place of what it has said before.
+    expect(cards()).toMatchObject([
+      { headline: 'Revenue is up', state: 'archived' },
+      { headline: 'Cash is short', state: 'active' },
+    ]);
   });
 
   test('leaves runs alone that are silent or speak through records', async () => {
