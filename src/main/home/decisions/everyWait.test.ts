@@ -27,11 +27,12 @@ import { createRoomSetupItem } from '#main/rooms/setup/interview/items.ts';
 import { addRun, addWorkflow } from '#main/rooms/workspace/activity/activity.fixture.ts';
 import { rankFor, validateDecisionCardActions } from '#shared/feed/index.ts';
 import { agentRuntime } from '#main/runtime/index.ts';
-import { isAgentWaiting } from '#shared/home/index.ts';
+import { homeDecisionCardKey, isAgentWaiting } from '#shared/home/index.ts';
 import { BROWSER_INTEGRATION_ID } from '#shared/integrationTemplate.ts';
 import { formatDecisionCommandRef, getDecisionCommand } from '#shared/rooms/index.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { setHomeCardDismissed } from '../cards/hiddenCards.ts';
 import { decisionStack, waitingCards } from './decisionStack.ts';
 import { FAILURE_CAUSE_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { standIn } from '#tests/support/standIn.ts';
@@ -423,6 +424,17 @@ it.each<[string, () => unknown, object]>([
       addRun('retried', 'Digest', 5, { triggeredBy: 'hook', approvalPolicy: 'interactive' });
     },
     { kind: 'escalation', title: 'Digest held something back for your approval, 2 times' },
+  ],
+  [
+    'what a job has held back since the owner removed what it had before',
+    () => {
+      const heldBack = { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true } } as const;
+      addRun('removed', addWorkflow('Digest', 'orders'), 0, heldBack);
+      const card = { id: 'escalation:removed' };
+      setHomeCardDismissed(WORKSPACE, homeDecisionCardKey(card), true);
+      addRun('newer', 'Digest', 5, heldBack);
+    },
+    { id: 'escalation:newer', title: 'Digest held something back for your approval' },
   ],
 ])('puts on Home, with something to do about it, %s', async (_, arrange, card) => {
   arrange();

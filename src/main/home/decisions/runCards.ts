@@ -16,8 +16,10 @@ import { isRejectedByOwner, waitsForYes } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
+import { homeDecisionCardKey } from '#shared/home/index.ts';
 import { FAILURE_CAUSE_INPUT_KEY, RETRY_AT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { isOutdatedRun } from '#shared/schemas/runStatus.ts';
+import { getHomeDismissedCards } from '../cards/hiddenCards.ts';
 import { programForRun } from './cardRooms.ts';
 import { runHref } from './gateCards.ts';
 import { pausedJobs, type PausedJob } from './pausedJobs.ts';
@@ -95,8 +97,18 @@ export const runCards = (workspaceId: string, since: string, now: number): Decis
   ];
 };
 
-export const heldBackCards = (workspaceId: string, now: number): DecisionCard[] =>
-  heldBackRuns(workspaceId).flatMap((ofJob) => heldBackCard(ofJob, now) ?? []);
+/** What the owner has removed from Home does not come back with what its job holds back later. */
+export function heldBackCards(workspaceId: string, now: number): DecisionCard[] {
+  const removed = new Set(getHomeDismissedCards(workspaceId));
+  const isRemoved = (run: StoppedRun) => removed.has(homeDecisionCardKey({ id: heldBackId(run) }));
+  return heldBackRuns(workspaceId).flatMap((ofJob) => {
+    const last = ofJob.findIndex((run, place) => place > 0 && isRemoved(run));
+    return heldBackCard(last === -1 ? ofJob : ofJob.slice(0, last), now) ?? [];
+  });
+}
+
+/** The card of several runs of a job has that of the newest. */
+const heldBackId = (run: StoppedRun): string => `escalation:${run.id}`;
 
 /** Unattended runs that ended well and left nothing behind, neither an answer nor a card. */
 const escalationRuns = (workspaceId: string, since: string): StoppedRun[] =>
@@ -248,6 +260,7 @@ function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCar
   const count = earlier.length + 1;
   const title = `${nameOf(run)} held something back for your approval${count === 1 ? '' : `, ${count} times`}`;
   const told = {
+    id: heldBackId(run),
     kind: 'escalation',
     lifecycle: 'awaiting_review',
     title,
