@@ -12,7 +12,7 @@ export {
   signOut,
 } from './account/session.ts';
 export { ownersName } from './account/ownersName.ts';
-export { acceptTerms, getTermsConsent, openTerms } from './account/terms.ts';
+export { acceptTerms, getTermsConsent, hasKnownOwner, openTerms } from './account/terms.ts';
 export { completeDeviceOAuth, startDeviceOAuth, type DeviceSignIn } from './authorization/deviceSignIn.ts';
 export { startEmbeddedOAuth } from './authorization/embeddedSignIn.ts';
 export { startOAuth } from './authorization/oauthSignIn.ts';

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   acceptTerms,
+  hasKnownOwner,
   getSignInStatus,
   getTermsConsent,
   loginWithGoogle,
@@ -23,6 +24,7 @@ async function thenShowWindow<T>(signingIn: Promise<T>): Promise<T> {
 export const authRouter = router({
   getStatus: procedure.query((): SignInStatus => ({
     ...getSignInStatus(),
+    isReturning: hasKnownOwner(),
     keychainHold: application.keychainHold(),
   })),
   loginWithGoogle: procedure.mutation(({ signal }) => thenShowWindow(loginWithGoogle({ signal }))),

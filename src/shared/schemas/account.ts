@@ -19,6 +19,8 @@ export interface SignInStatus {
   user: AccountUser | null;
   /** The ways to sign in that are configured; `thisComputer` when the service runs here. */
   methods: { google: boolean; github: boolean; thisComputer: boolean };
+  /** Somebody has signed in here before, and his work is here. */
+  isReturning?: boolean | undefined;
   /** While this is set, the rest says nothing about who is signed in. */
   keychainHold?: KeychainHold | undefined;
 }

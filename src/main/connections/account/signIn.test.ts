@@ -8,7 +8,7 @@ import { useAccountService, USER } from './accountService.fixture.ts';
 import { cancelGithubLogin, pollGithubLogin, startGithubLogin, type Timing } from './githubLogin.ts';
 import { loginWithGoogle } from './googleLogin.ts';
 import { getAuthCredential, getSignInStatus, signOut, storeTokens } from './session.ts';
-import { acceptTerms, CURRENT_TERMS_VERSION, getTermsConsent, openTerms } from './terms.ts';
+import { acceptTerms, CURRENT_TERMS_VERSION, getTermsConsent, hasKnownOwner, openTerms } from './terms.ts';
 
 useTestDatabase();
 const service = useAccountService();
@@ -196,9 +196,11 @@ test('each account accepts each version of the terms for itself', () => {
   storeTokens('a', 'r', USER);
   expect(getTermsConsent()).toEqual({ accepted: false, currentVersion: CURRENT_TERMS_VERSION });
   expect(() => acceptTerms('2020-01-01')).toThrow('The terms have changed');
+  expect(hasKnownOwner()).toBe(false);
   acceptTerms(CURRENT_TERMS_VERSION);
   expect(getTermsConsent().accepted).toBe(true);
   signOut();
+  expect(hasKnownOwner()).toBe(true);
   storeTokens('a', 'r', { ...USER, id: 'u2' });
   expect(getTermsConsent().accepted).toBe(false);
 });

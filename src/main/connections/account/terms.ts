@@ -1,6 +1,7 @@
+import { and, gte, lt } from 'drizzle-orm';
 import { z } from 'zod';
 import { desktop } from '#main/contracts/desktop.ts';
-import { getAppSetting, setAppSetting, timestamp } from '#main/db/index.ts';
+import { appSettings, getAppSetting, rowCount, setAppSetting, timestamp } from '#main/db/index.ts';
 import type { LegalDocument, TermsConsent } from '#shared/schemas/account.ts';
 import { legalDocumentUrl } from './accountSettings.ts';
 import { signedInUser } from './session.ts';
@@ -43,6 +44,11 @@ export async function openTerms(page: LegalDocument): Promise<void> {
     );
   }
 }
+
+/** Whether somebody has signed in here before, whose work is still here. */
+export const hasKnownOwner = (): boolean =>
+  rowCount(appSettings, and(gte(appSettings.key, 'terms_consent:'), lt(appSettings.key, 'terms_consent;'))) >
+  0;
 
 function acceptedVersion(accountId: string): string | null {
   const stored = getAppSetting(consentKey(accountId));

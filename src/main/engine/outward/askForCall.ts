@@ -119,7 +119,7 @@ export async function askForCall({
 }
 
 const OF_COPY =
-  'This stands as it did in the safety copy of your data, and may have been done since then. Look there before you approve it.';
+  'This stands as it did in the safety copy of your data, and may have been done since then. Look before you approve it.';
 const ANSWERED =
   'While this waited here, the same message was answered from elsewhere. Approve only if a second answer should follow.';
 

@@ -26,6 +26,8 @@ export function LoginForm() {
     return <WaitingForBrowser login={state.login} onCancel={cancel} />;
   }
   const { google, github, thisComputer } = status.methods;
+  const { isReturning } = status;
+  const begin = isReturning ? 'Sign in on this computer' : 'Set up on this computer';
   return (
     <div className="mt-8 grid w-full gap-2">
       {state.phase === 'failed' && (
@@ -37,10 +39,12 @@ export function LoginForm() {
         <>
           <Button variant="accent" className={wide} onClick={() => void start('device')}>
             <MonitorCheck />
-            {state.phase === 'failed' ? 'Try again' : 'Set up on this computer'}
+            {state.phase === 'failed' ? 'Try again' : begin}
           </Button>
           <p className="mt-2 text-small text-ink-3">
-            Your account stays on this computer. You confirm it once in your browser.
+            {isReturning
+              ? 'Your work is still here. Confirm in your browser that it is you, and you are back in it.'
+              : 'Your account stays on this computer. You confirm it once in your browser.'}
           </p>
         </>
       ) : (

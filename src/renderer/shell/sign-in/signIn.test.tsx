@@ -119,6 +119,13 @@ test('a cancelled sign-in leaves the way free for another, and its end is not sh
   await expect.element(screen.getByText('The first one ended')).not.toBeInTheDocument();
 });
 
+test('whose sign-in has ended reads that nothing is lost', async () => {
+  const status = { ...signedOut, isReturning: true };
+  const { screen } = await renderInWindow(screens, { answers: { 'auth.getStatus': () => status } });
+  await expect.element(screen.getByRole('button', { name: 'Sign in on this computer' })).toBeVisible();
+  await expect.element(screen.getByText(/Your work is still here/)).toBeVisible();
+});
+
 test('an account service elsewhere offers its own ways to sign in', async () => {
   const status = { ...signedOut, methods: { google: true, github: false, thisComputer: false } };
   const { screen, main } = await renderInWindow(screens, { answers: { 'auth.getStatus': () => status } });
