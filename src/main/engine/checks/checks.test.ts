@@ -183,7 +183,7 @@ it.each<[string, AgentEvent[], string | undefined]>([
       ...mail('2', 'bob@b.org', held, { subject: 'Reminder', body: 'Invoice 15 is due.' }),
       ...mail('3', 'bob@b.org', held, { subject: 'Reminder', body: 'Dear Bob, invoice 15 is due.' }),
     ],
-    '“Send” was held back (to bob@b.org, and 1 more call)',
+    '“Send” was held back (to bob@b.org, and 1 more thing)',
   ],
   [
     'nothing that he has sent to another address',
