@@ -9,7 +9,7 @@ const IN_TEXT = 1;
 export const IN_TITLE = 1.4;
 const BY_RELATED_WORD = 0.75;
 
-const ROLE_WEIGHTS = { name: 1.5, word: 1, light: 0.25 };
+const ROLE_WEIGHTS = { name: 1.5, year: 1.5, word: 1, light: 0.25 };
 /** A word that no row holds speaks against all of them, but, unlike a name, may be a mere turn of phrase. */
 const UNKNOWN_RARITY = 0.75;
 /** Lets a handful of rows be judged like a larger collection, in which one word in three rows is not common. */
@@ -57,6 +57,16 @@ interface Share {
   /** Of the question. */
   share: number;
   /** Its title names the kind of work that is asked for. */
+  isItsWork: boolean;
+}
+
+/** What a row holds of the question. */
+interface Sum {
+  held: number;
+  terms: number;
+  /** More than light words and a year. */
+  hasMatter: boolean;
+  isNamed: boolean;
   isItsWork: boolean;
 }
 
@@ -152,7 +162,7 @@ export class TermSearch {
 
   /** The rows that hold enough of the question, the largest share first; of equal ones the newest. */
   #shares(): Share[] {
-    const sums = new Map<number, { held: number; terms: number; isNamed: boolean; isItsWork: boolean }>();
+    const sums = new Map<number, Sum>();
     const telling = [...this.#hits.keys()].filter(({ role }) => role !== 'light').length;
     let whole = 0;
     for (const [term, hits] of this.#hits) {
@@ -165,9 +175,11 @@ export class TermSearch {
       whole += weight;
       for (const [rowid, counts] of hits) {
         let sum = sums.get(rowid);
-        if (!sum) sums.set(rowid, (sum = { held: 0, terms: 0, isNamed: false, isItsWork: false }));
+        if (!sum)
+          sums.set(rowid, (sum = { held: 0, terms: 0, hasMatter: false, isNamed: false, isItsWork: false }));
         sum.held += weight * counts;
         if (term.role !== 'light') sum.terms++;
+        if (term.role === 'name' || term.role === 'word') sum.hasMatter = true;
         if (isTellingName && counts >= namesFrom) sum.isNamed = true;
         // Only what stands in a title counts for more than the text does.
         if (mayNameWork && counts > IN_TEXT) sum.isItsWork = true;
@@ -175,9 +187,9 @@ export class TermSearch {
     }
     whole *= Math.min(1, Math.sqrt(SHORT_QUESTION_TERMS / telling));
     const shares: Share[] = [];
-    for (const [rowid, { held, terms, isNamed, isItsWork }] of sums) {
+    for (const [rowid, { held, terms, hasMatter, isNamed, isItsWork }] of sums) {
       const share = held / whole;
-      const isMatch = terms > 0 && (share >= ENOUGH || isNamed);
+      const isMatch = hasMatter && (share >= ENOUGH || isNamed);
       const isEnough = this.#broaden ? isMatch || isItsWork : terms === telling;
       if (isEnough) shares.push({ rowid, share: isMatch ? share : share * BY_WORK_ALONE, isItsWork });
     }

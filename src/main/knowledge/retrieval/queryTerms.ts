@@ -12,8 +12,8 @@ const MIN_PREFIX_CHARS = 5;
 /** One thing that a question is about. */
 export interface Term {
   word: string;
-  /** A name or a number points at one thing; a light word at almost nothing. */
-  role: 'name' | 'word' | 'light';
+  /** A name or a number points at one thing; a light word at almost nothing. A year counts beside another word only. */
+  role: 'name' | 'word' | 'year' | 'light';
   /** Its capital may only be that of the sentence. */
   mayBeName: boolean;
   /** Full-text expression for the word in all its forms. */
@@ -36,13 +36,13 @@ export function queryTerms(query: string): Term[] {
     const opensSentence = /(?:^|[.!?:\n])[\s"'“(*-]*$/.test(text.slice(Math.max(0, index - 8), index));
     const hasCapital = hasCase && !opensSentence && /^\p{Lu}/u.test(written);
     const isName = /\d/.test(word)
-      ? word.length > 2
+      ? word.length > 2 && !isCommonNumber(word)
       : hasCapital && !CALENDAR_WORDS.has(word.replace(/s$/, ''));
     if (isStopword(word) || /^[a-z]$/.test(word) || (CHATTER.has(word) && !isName)) continue;
     const stem = stemOf(word);
     const isLight = LIGHT_STEMS.has(stem) || SMALL_NUMBER.test(word);
     if (byStem.has(stem) && !isName) continue;
-    const role = isLight ? 'light' : isName ? 'name' : 'word';
+    const role = isLight ? 'light' : YEAR.test(word) ? 'year' : isName ? 'name' : 'word';
     byStem.set(stem, {
       word,
       role,
@@ -53,6 +53,9 @@ export function queryTerms(query: string): Term[] {
   }
   const terms = [...byStem.values()];
   if (terms.every(({ role }) => role === 'light')) return [];
+  // Whoever names nothing but a year means that year.
+  if (terms.every(({ role }) => role === 'light' || role === 'year'))
+    return terms.map((term) => (term.role === 'year' ? { ...term, role: 'name' } : term));
   if (terms.length <= MAX_TERMS_WITH_RELATED) return terms;
   return mostTelling(terms).map((term) => ({ ...term, related: [] }));
 }
@@ -86,6 +89,14 @@ const irregularGroups = withStems(IRREGULAR_FORMS);
 const relatedGroups = withStems(RELATED_WORDS);
 
 const SMALL_NUMBER = /^\d{1,2}$/;
+const YEAR = /^(?:19|20)\d\d$/;
+
+/** A year, a round sum or a small number stands in many texts that have nothing else in common. */
+export const isCommonNumber = (word: string): boolean =>
+  /^(?:\d{1,3}|\d+00)$/.test(withoutSeparators(word)) || YEAR.test(word);
+
+const withoutSeparators = (number: string): string =>
+  number.replace(/\.00$/, '').replaceAll(/,(?=\d{3})/g, '');
 
 /** "wrote" and "shorter" say no more than "write" and "short", and "three" no more than "3". */
 const LIGHT_STEMS: ReadonlySet<string> = new Set(
@@ -131,7 +142,7 @@ function inflections(stem: string): string[] {
 
 /** "4860" is also written "4,860", and "5mm" also "5 mm". The index reads any separator as a blank. */
 function numberForms(word: string): string[] {
-  const plain = word.replace(/\.00$/, '').replaceAll(/,(?=\d{3})/g, '');
+  const plain = withoutSeparators(word);
   const grouped = plain.replace(/^\d{4,}/, (digits) => digits.replaceAll(/\B(?=(?:\d{3})+$)/g, ','));
   const spaced = word.replaceAll(/(?<=\d)(?=\p{L})|(?<=\p{L})(?=\d)/gu, ' ');
   return [word, plain, grouped, spaced, ...(IRREGULAR_FORMS.find((forms) => forms.includes(word)) ?? [])];

@@ -86,6 +86,7 @@ describe("an owner's questions", () => {
       'Norvik Plastics',
     ],
     ['Search my workspace for the guarantee', '3 years'],
+    ['What have we got from 2026?', 'Vinyl banner'],
     ["What is NVP's minimum?", '10 sheets'],
     ['Phone number of our acrylic supplier?', '555-0142. (about Norvik Plastics)'],
     ['Can I print before the artwork is approved?', 'signed off'],
@@ -108,6 +109,7 @@ describe("an owner's questions", () => {
     'Give me three names for a dog',
     'Hi, can you help me?',
     'Thanks, that is all for today!',
+    'Add up the mileage of 2026',
     '?! "',
   ])('nothing for: %s', async (question) => {
     expect(await answers(question)).toEqual([]);

@@ -168,7 +168,7 @@ test('what matches stands in the notes whole while it is short; agents that can 
   });
   addDocument('d', 'y'.repeat(3001));
   addFile('unrelated', 'We close at five.');
-  const question = 'Is the Doc right about 2026 and our Refunds?';
+  const question = 'Is the Doc right about the prices of 2026 and our Refunds?';
 
   const lazy = await build({}, question);
   expect(lazy.notes).toContain(`# Relevance Hints
