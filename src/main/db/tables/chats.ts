@@ -51,6 +51,8 @@ export const chatMessages = sqliteTable(
     forgottenAt: time('forgotten_at'),
     /** Whether the private route wrote it, or was asked to answer it. Null where nobody chose or noted that. */
     private: flag('private'),
+    /** Of a message in which a passage was pasted: what its writer has typed. Null where that is all of it. */
+    typed: text('typed'),
   },
   (table) => [
     index('idx_chat_messages_session').on(table.sessionId, table.createdAt),

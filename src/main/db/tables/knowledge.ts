@@ -116,6 +116,8 @@ export const memoryItems = sqliteTable(
     private: flag('private').notNull().default(false),
     /** The last day on which it is true, as "YYYY-MM-DD". Without one it holds until the owner says otherwise. */
     holdsUntil: text('holds_until'),
+    /** It says what must not happen, so whoever writes for the owner is told, whatever the text is about. */
+    forbids: flag('forbids').notNull().default(false),
   },
   (table) => [
     index('idx_memory_workspace').on(table.workspaceId),

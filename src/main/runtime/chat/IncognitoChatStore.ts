@@ -1,6 +1,9 @@
 import type { chatMessages } from '#main/db/index.ts';
 
-export type ChatMessage = Omit<typeof chatMessages.$inferSelect, 'roomSource' | 'forgottenAt' | 'private'>;
+export type ChatMessage = Omit<
+  typeof chatMessages.$inferSelect,
+  'roomSource' | 'forgottenAt' | 'private' | 'typed'
+>;
 
 /** The messages of incognito chats. Nothing of it is written to disk. */
 export class IncognitoChatStore {

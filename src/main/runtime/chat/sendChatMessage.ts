@@ -9,7 +9,6 @@ import { agentRuntime } from '../theRuntime.ts';
 import { resolveModelUnaliased } from '../turn/chooseModel.ts';
 import { followTurn } from './afterTurn.ts';
 import { chatHistory } from './chatMessages.ts';
-import { noteTypedWords } from './memory/typedWords.ts';
 import { findChatSession, type ChatSession } from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 import { saveWaitingAnswers } from './unsavedAnswers.ts';
@@ -50,10 +49,8 @@ export async function sendChatMessage(
     markOutsideText(workspaceId, { type: 'chat', id: sessionId });
   }
   const userMessageId = generateId();
-  if (typed !== undefined)
-    noteTypedWords({ workspaceId, messageId: userMessageId, incognito: session.incognito }, typed);
   const task = { ...taskFor(session, { ...input, content }), userMessageId };
-  storeUserMessage(session, task, userMessageId);
+  storeUserMessage(session, task, userMessageId, typed);
   const queued = agentRuntime.isChatSessionActive(sessionId);
   try {
     task.conversationHistory = chatHistory(sessionId, userMessageId);
@@ -108,7 +105,12 @@ function taskFor(
   };
 }
 
-function storeUserMessage({ id: sessionId, incognito }: ChatSession, task: AgentTask, id: string): void {
+function storeUserMessage(
+  { id: sessionId, incognito }: ChatSession,
+  task: AgentTask,
+  id: string,
+  typed: string | undefined,
+): void {
   const content = task.userMessage ?? '';
   const message = { id, sessionId, role: 'user' as const, content, createdAt: timestamp() };
   if (incognito) {
@@ -126,8 +128,9 @@ function storeUserMessage({ id: sessionId, incognito }: ChatSession, task: Agent
     resolveModelUnaliased(routed);
     getDb()
       .insert(chatMessages)
-      .values({ ...message, private: routed.private ?? false })
+      .values({ ...message, private: routed.private ?? false, typed })
       .run();
+    if (typed !== undefined) markOutsideText(task.workspaceId, { type: 'chat_message', id });
   }
 }
 

@@ -5,7 +5,7 @@ const log = createLogger('chat');
 
 const RETRY_MS = 5000;
 
-type MessageRow = Omit<typeof chatMessages.$inferSelect, 'forgottenAt'>;
+type MessageRow = Omit<typeof chatMessages.$inferSelect, 'forgottenAt' | 'typed'>;
 
 /** Answers that the store could not take, oldest first. The owner reads them from here until it can. */
 let waiting: MessageRow[] = [];

@@ -1,24 +1,24 @@
-import { markOutsideText, outsideTextsAmong } from '#main/lib/index.ts';
+import { and, inArray, isNotNull } from 'drizzle-orm';
+import { chatMessages, getDb } from '#main/db/index.ts';
+import { outsideTextsAmong } from '#main/lib/index.ts';
 
-const MOST_KEPT = 500;
-
-/** Of messages that hold a stranger's words as well, by their ids: what the owner has typed himself. */
-const typed = new Map<string, string>();
-
-export function noteTypedWords(
-  { workspaceId, messageId, incognito }: { workspaceId: string; messageId: string; incognito: boolean },
-  words: string,
-): void {
-  if (typed.size >= MOST_KEPT) typed.clear();
-  typed.set(messageId, /[\p{L}\p{N}]/u.test(words) ? words : '');
-  if (!incognito) markOutsideText(workspaceId, { type: 'chat_message', id: messageId });
-}
-
-/** Which of a message's words were typed is forgotten when Tavrin ends. From then on none of them counts as the owner's. */
+/** The owner's own words: without what he has pasted, and nothing of what a button has written for him. */
 export function typedWordsIn(messages: readonly { id: string; content: string }[]): string {
-  const quoting = outsideTextsAmong(messages.map(({ id }) => id));
+  const ids = messages.map(({ id }) => id);
+  const { id: messageId, typed } = chatMessages;
+  const rows = getDb()
+    .select({ id: messageId, typed })
+    .from(chatMessages)
+    .where(and(inArray(messageId, ids), isNotNull(typed)))
+    .all();
+  // Between two pastes there may be nothing but a comma.
+  const typedIn = new Map(
+    rows.map((row) => [row.id, /[\p{L}\p{N}]/u.test(row.typed ?? '') ? row.typed : '']),
+  );
+  // Of older messages only the mark tells that they hold a stranger's words.
+  const quoting = outsideTextsAmong(ids);
   return messages
-    .map(({ id, content }) => typed.get(id) ?? (quoting.has(id) ? '' : content))
+    .map(({ id, content }) => typedIn.get(id) ?? (quoting.has(id) ? '' : content))
     .join('\n')
     .trim();
 }
