@@ -73,6 +73,7 @@ export {
   isOwnersStatement,
   listKnownFacts,
   shareSaidIn,
+  whenTold,
 } from './memory/lastingFacts.ts';
 export { createExchangeMemory, type Told, type ToldFact } from './memory/toldFacts.ts';
 export { describeOwner, ownersIdentity } from './memory/ownersIdentity.ts';

@@ -1,13 +1,15 @@
 import { count, eq, max } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
+import { factsFor } from '#main/knowledge/index.ts';
 
 /** What an outline was made with, by what its document is for. Gathering it takes a model several questions. */
 const kept = new Map<string, { text: string; knowledge: string; at: number }>();
 
 const KEPT_MS = 2 * 3_600_000;
 const MOST = 20;
+const MOST_TOLD = 20;
 
-/** Changes with each document that the owner adds, changes or deletes. */
+/** Changes with each document that the owner adds, changes or deletes, and with what he tells. */
 function stateOfKnowledge(workspaceId: string): string {
   const { updatedAt, id } = knowledgeDocs;
   const state = getDb()
@@ -15,7 +17,8 @@ function stateOfKnowledge(workspaceId: string): string {
     .from(knowledgeDocs)
     .where(eq(knowledgeDocs.workspaceId, workspaceId))
     .get();
-  return JSON.stringify(state);
+  const told = factsFor(workspaceId, { matter: '', most: MOST_TOLD }).map(({ id }) => id);
+  return JSON.stringify([state, told]);
 }
 
 const keyOf = (workspaceId: string, purpose: string): string => `${workspaceId}\n${purpose.trim()}`;

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { artifacts, entityVersions, getDb, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
 import { prepareArtifactContent } from '#main/files/index.ts';
-import { addKnowledgeDoc } from '#main/knowledge/index.ts';
+import { addKnowledgeDoc, insertMemoryItem } from '#main/knowledge/index.ts';
 import { modelForDrafts, recordUsage } from '#main/models/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { markdownOf, parseDocumentJson } from '#shared/documents/index.ts';
@@ -67,6 +67,15 @@ describe('the writing context', () => {
       { usageType: 'context_retrieval' },
       { usageType: 'context_retrieval' },
     ]);
+  });
+
+  test('holds what the owner has forbidden, whatever that model has looked for', async () => {
+    const content = 'Ben’s uncle must not learn where he is.';
+    insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'agent', content, forbids: true });
+    models.reply('CONTEXT BRIEF: short.');
+    expect(await resolve()).toMatch(
+      /^CONTEXT BRIEF: short\.\n\n.*\n- .*lists of names included: Ben’s uncle/s,
+    );
   });
 
   test.each([

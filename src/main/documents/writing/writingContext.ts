@@ -1,6 +1,6 @@
 /** What a model should know of the workspace before it writes for the owner. No failure here fails the writing. */
 import { inputGates } from '#main/contracts/inputGates.ts';
-import { retrieveWritingContext, type WritingContext } from '#main/knowledge/index.ts';
+import { datedFact, factsFor, retrieveWritingContext, type WritingContext } from '#main/knowledge/index.ts';
 import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { type LlmMessage, withinBudget } from '#main/models/index.ts';
@@ -9,6 +9,7 @@ import { runToolLoop, streamModelTurn, type TerminationReason } from './runToolL
 
 const log = createLogger('writing-context');
 
+const MOST_TOLD = 8;
 const MAX_TURNS = 3;
 const BUDGET_USD = 0.05;
 const FORCED_BRIEF_TOKENS = 1200;
@@ -70,7 +71,7 @@ export async function resolveWritingContext({
     // A model that searches by itself would find what the owner has left out.
     if (!excludedIds?.size && getKnowledgeFlag(workspaceId, 'knowledge.agenticWritingContext')) {
       const { brief } = await gatherWritingContextAgentic(task);
-      if (brief) return brief;
+      if (brief) return [brief, ...toldOf(task)].join('\n\n');
     }
   } catch (err) {
     log.warn({ err }, 'resolveWritingContext agentic gather failed — falling back to push');
@@ -92,6 +93,14 @@ export async function resolveWritingContext({
     log.warn({ err }, 'resolveWritingContext push retrieval failed (non-fatal)');
     return undefined;
   }
+}
+
+/** No model may leave out what the owner has forbidden, and it need not search for what is known. */
+function toldOf({ workspaceId, intent }: WritingTask): string[] {
+  const told = factsFor(workspaceId, { matter: intent, most: MOST_TOLD });
+  if (told.length === 0) return [];
+  const lines = told.map((fact) => `- ${datedFact(fact)}`);
+  return [`What the owner has told, newest first. It changes what the brief says.\n${lines.join('\n')}`];
 }
 
 async function gatherWritingContextAgentic({

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest';
 import { markOutsideText } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { factsFor } from './lastingFacts.ts';
+import { factsAbout, factsFor } from './lastingFacts.ts';
 import { insertMemoryItem, memoryText } from './memoryItems.ts';
 
 useTestDatabase();
 
-const tell = (content: string) =>
-  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'conversation:c', content });
+const tell = (content: string, forbids = false) =>
+  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'conversation:c', content, forbids });
 
 it('tells a piece of work what touches it, however old, and the newest, but nothing of a stranger', () => {
   tell('Riverton pays by the tenth.');
@@ -20,4 +20,29 @@ it('tells a piece of work what touches it, however old, and the newest, but noth
     'On day 19 the van was in the yard.',
     'Riverton pays by the tenth.',
   ]);
+});
+
+it('tells every piece of work what the owner has forbidden, and the rest as far as there is room', () => {
+  const ban = 'Ben Sander’s uncle must not learn where Ben is.';
+  tell(ban, true);
+  for (let day = 1; day <= 20; day++) tell(`On day ${day} the van was in the yard.`);
+  for (let shop = 1; shop <= 3; shop++) tell(`Shop ${shop} gets no discount.`, true);
+  const told = factsFor('w', { matter: 'The programme of the summer show', most: 4 });
+  expect(told.map(memoryText)).toEqual([
+    'Shop 3 gets no discount.',
+    'Shop 2 gets no discount.',
+    'Shop 1 gets no discount.',
+    'On day 20 the van was in the yard.',
+    'On day 19 the van was in the yard.',
+    ban,
+  ]);
+});
+
+it('takes no year and no round sum for a matter', () => {
+  const facts = ['The roof was painted in 2026.', 'Hana lent us 1500.', 'Order 4471 waits for Petra.'];
+  for (const fact of facts) tell(fact);
+  const touched = (text: string) => factsAbout('w', text, 9).map(memoryText);
+  expect(touched('Add up the invoices of 2026 over 1500')).toEqual([]);
+  expect(touched('Is 4471 ready?')).toEqual([facts[2]]);
+  expect(touched('Who painted it in 2026?')).toEqual([facts[0]]);
 });

@@ -2,7 +2,7 @@ import { and, desc, eq, inArray, ne, sql } from 'drizzle-orm';
 import { getDb, memoryItems } from '#main/db/index.ts';
 import { distinctWords, outsideTextsAmong, searchTerms } from '#main/lib/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
-import { stemOf } from '../retrieval/queryTerms.ts';
+import { isCommonNumber, stemOf } from '../retrieval/queryTerms.ts';
 import { isMemoryOn } from '../retrieval/switchedOn.ts';
 import { sentencesOf } from './forgetInGraph.ts';
 import { memoryText, type MemoryItem } from './memoryItems.ts';
@@ -83,12 +83,13 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 export const isOwnersStatement = (said: string, statement: string): boolean =>
   asksToRemember(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
 
-/** Those that a text touches, the closest first. */
+/** Those that a text touches, the closest first. "The invoices of 2026" touch nothing else of that year. */
 export function closestTo(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
   const said = tellingStems(text);
+  const matters = new Set([...said].filter((stem) => !isCommonNumber(stem)));
   return facts
+    .filter((item) => !stemsOf(item).isDisjointFrom(matters))
     .map((item) => ({ item, share: shareIn(said, stemsOf(item)) }))
-    .filter(({ share }) => share > 0)
     .toSorted((a, b) => b.share - a.share)
     .map(({ item }) => item);
 }
@@ -116,9 +117,13 @@ interface FactsWanted {
   mayUse?: (fact: MemoryItem) => boolean;
 }
 
+/** Somebody who may not be told of a child is named in no list of children, so a ban comes whatever the matter is. */
+const MOST_BANS = 20;
+
 /**
- * What a piece of work is told of what the owner has said, the newest first. Half the room is for what touches its
- * matter, however old; the rest is for the newest, since a closing day shares no word with the order that it delays.
+ * What a piece of work is told of what the owner has said, the newest first. All that he has forbidden comes first, and
+ * takes at most half the room from the rest. Half of that is for what touches the matter, however old, and half for the
+ * newest, since a closing day shares no word with the order that it delays.
  */
 export function factsFor(
   workspaceId: string,
@@ -126,16 +131,22 @@ export function factsFor(
 ): MemoryItem[] {
   const facts = trustedFacts(workspaceId, isPrivate).filter(mayUse);
   if (facts.length <= most) return facts;
-  const byWorth = new Set([...closestTo(matter, facts).slice(0, most / 2), ...facts]);
-  const chosen = new Set([...byWorth].slice(0, most));
+  const worthiest = (some: readonly MemoryItem[], limit: number) =>
+    [...new Set([...closestTo(matter, some).slice(0, limit / 2), ...some])].slice(0, limit);
+  const [bans, others] = [facts.filter(({ forbids }) => forbids), facts.filter(({ forbids }) => !forbids)];
+  const room = Math.max(most - bans.length, most / 2);
+  const chosen = new Set([...worthiest(bans, MOST_BANS), ...worthiest(others, room)]);
   return facts.filter((fact) => chosen.has(fact));
 }
 
 const FACT_CHARS = 300;
 
-/** With the day on which it was told: of two that differ the later one holds. */
+/** Of two that differ the later one holds. A ban says how far it reaches: a name in a list tells something as well. */
+export const whenTold = ({ createdAt, forbids }: Pick<MemoryItem, 'createdAt' | 'forbids'>): string =>
+  `${createdAt.slice(0, 10)}${forbids ? ', a rule for all work and every text, lists of names included' : ''}`;
+
 export const datedFact = (fact: MemoryItem): string =>
-  `${fact.createdAt.slice(0, 10)}: ${oneLine(memoryText(fact)).slice(0, FACT_CHARS).toWellFormed()}`;
+  `${whenTold(fact)}: ${oneLine(memoryText(fact)).slice(0, FACT_CHARS).toWellFormed()}`;
 
 /** For a model that may say which of them no longer hold. */
 export const listKnownFacts = (facts: readonly MemoryItem[]): string =>

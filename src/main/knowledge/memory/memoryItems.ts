@@ -27,6 +27,7 @@ export interface NotePrivacy {
 interface NewMemory extends MemoryCreate, NotePrivacy {
   /** The last day on which it is true, if it has one. */
   holdsUntil?: string | undefined;
+  forbids?: boolean | undefined;
 }
 
 /** Stores the item and nothing else: the graph and the distiller do not hear of it. */

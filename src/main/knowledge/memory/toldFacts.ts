@@ -6,6 +6,7 @@ import { mappingsOf, writeCompat } from './compatAdapter.ts';
 import { dropMemoryItem, savedDuring } from './forgetting.ts';
 import { factsToldIn, lastingFacts, matterOf, shareSaidIn } from './lastingFacts.ts';
 import {
+  changeMemoryItem,
   findMemoryItem,
   insertMemoryItem,
   memoryText,
@@ -23,6 +24,8 @@ export interface ToldFact {
   kind?: string | undefined;
   /** The last day on which it holds. */
   until?: string | undefined;
+  /** It says what must not happen. */
+  forbids?: boolean | undefined;
 }
 
 /** What the owner's words add to what is known, and what they make untrue of it. */
@@ -49,12 +52,14 @@ export function createExchangeMemory(exchange: Exchange, { facts: told, outdated
     told.length + saved.length > 0
       ? lastingFacts(workspaceId, isPrivate).filter(isNoneOf([...outdated, ...saved]))
       : [];
-  const facts = told.filter(
-    ({ statement }) =>
-      !held.some((item) => memoryText(item) === statement) &&
-      // The agent may have kept it already, together with another.
-      !saved.some((item) => shareSaidIn(memoryText(item), statement) === 1),
-  );
+  const facts = told.filter(({ statement, forbids }) => {
+    // The agent may have kept it already, together with another.
+    const kept =
+      held.find((item) => memoryText(item) === statement) ??
+      saved.find((item) => shareSaidIn(memoryText(item), statement) === 1);
+    if (kept && forbids) changeMemoryItem(kept.id, { forbids });
+    return !kept;
+  });
   const newer = [...facts, ...saved.map((item) => ({ statement: memoryText(item), until: item.holdsUntil }))];
   const items = facts.map((fact) => {
     const item = insertMemoryItem({
@@ -67,6 +72,7 @@ export function createExchangeMemory(exchange: Exchange, { facts: told, outdated
       confidence: CONFIDENCE,
       private: isPrivate,
       holdsUntil: fact.until,
+      forbids: fact.forbids,
     });
     // The graph keeps what lasts.
     const claimId = sourceId && !fact.until && fileFact(item, fact, sourceId);

@@ -49,9 +49,13 @@ export async function retrieveWritingContext({
       return fits;
     });
   // In the order in which they get the room.
+  const told = whileRoom(standing.told);
   const guidelines = whileRoom(standing.guidelines, found.guidelines);
   const graph = whileRoom(found.graph);
-  const memories = whileRoom(standing.told, found.memories);
+  const memories = [
+    ...told,
+    ...whileRoom(found.memories.filter(({ id }) => !told.some((fact) => fact.id === id))),
+  ];
   const contextFiles = whileRoom(
     found.contextFiles.filter(({ id }) => isOfBusiness(id)),
     standing.contextFiles,

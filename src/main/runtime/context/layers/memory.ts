@@ -1,3 +1,4 @@
+import { whenTold } from '#main/knowledge/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import type { TurnMemory } from '../material/memories.ts';
@@ -55,7 +56,7 @@ export const toldFactsLayer = (draft: PromptDraft): string =>
     '# What the owner has told, newest first. It changes what older papers and calendars say.',
     draft.material.facts.map((fact) => ({
       ...asRemembered(fact),
-      date: dayOf(fact),
+      date: whenTold(fact),
       isUntitled: true,
       content: excerpt(storedText(fact.content), FACT_CHARS),
     })),
