@@ -36,7 +36,7 @@ export const decisionsIn = (trace: readonly AgentEvent[]): string[] =>
     if (event.type === 'tool_call' && event.changes)
       return `${bareToolName(event.tool)}: ${tellOwnerChanges(event.changes)}`;
     if (event.type !== 'tool_result') return [];
-    if (bareToolName(event.tool) === 'ask_user') return answerTo(event, trace) ?? [];
+    if (bareToolName(event.tool) === 'ask_user') return answerTo(event, trace).map(inWords);
     if (!event.declined) return [];
     const isDoneAfterAll = trace
       .slice(place)
@@ -44,16 +44,31 @@ export const decisionsIn = (trace: readonly AgentEvent[]): string[] =>
     return isDoneAfterAll ? [] : `${bareToolName(event.tool)}: The owner declined this, and it was not done.`;
   });
 
-function answerTo(
-  { id, output }: AgentEventOf<'tool_result'>,
-  trace: readonly AgentEvent[],
-): string | undefined {
+export interface OwnersAnswer {
+  question: string;
+  answer: string;
+}
+
+/** What the owner was asked while the trace was written, as far as he has answered. */
+export const answersIn = (trace: readonly AgentEvent[]): OwnersAnswer[] =>
+  trace.flatMap((event) =>
+    event.type === 'tool_result' && bareToolName(event.tool) === 'ask_user' ? answerTo(event, trace) : [],
+  );
+
+export const inWords = ({ question, answer }: OwnersAnswer): string =>
+  `The assistant asked: ${oneLine(question)}\nThe owner answered: ${oneLine(answer)}`;
+
+function answerTo({ id, output }: AgentEventOf<'tool_result'>, trace: readonly AgentEvent[]): OwnersAnswer[] {
   const call = trace.find((event) => event.type === 'tool_call' && event.id === id);
   const question = call?.type === 'tool_call' && isRecord(call.input) ? textOf(call.input.question) : '';
-  const answer = isRecord(output) ? textOf(output.answer) : '';
-  return question && answer
-    ? `The assistant asked: ${oneLine(question)}\nThe owner answered: ${oneLine(answer)}`
-    : undefined;
+  const answer = isRecord(output) ? ownersAnswer(output) : '';
+  return question && answer ? [{ question, answer }] : [];
+}
+
+/** With a reason it is Tavrin that says why there is none. */
+function ownersAnswer({ answer, confirmed, reason }: Record<string, unknown>): string {
+  if (reason !== undefined) return '';
+  return typeof confirmed === 'boolean' ? (confirmed ? 'Yes' : 'No') : (textOf(answer) ?? '');
 }
 
 /** A call's result as the model reads it, after what the owner had changed in the call. */

@@ -19,9 +19,14 @@ const OF_WORDS: Record<AskedOfWords, { fields: string; rules: string }> = {
   facts: {
     fields: `${FACT_FIELDS}, `,
     rules: `${FACT_RULES}
-Only the owner's own words count, not what the assistant found, wrote or recalled.\n\n`,
+Only what the owner says or decides counts, not what the assistant found, wrote or recalled. What he decides may only be
+clear from the question that he answers: "Should Mia get the child's price, too?", "Kids are kids" tells that Mia gets the
+child's price.\n\n`,
   },
-  whether: { fields: '"told": false, "days": [], ', rules: `${WHETHER_TOLD}\n\n${DAYS_MEANT}\n\n` },
+  whether: {
+    fields: '"told": false, "refers": false, "days": [], ',
+    rules: `${WHETHER_TOLD}\n\n${DAYS_MEANT}\n\n`,
+  },
   nothing: { fields: '', rules: '' },
 };
 

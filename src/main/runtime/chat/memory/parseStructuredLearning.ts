@@ -14,6 +14,8 @@ const LearningSchema = z.object({
   told: z.boolean().catch(true),
   /** The dates of the days that he meant, where only that was asked. */
   days: z.array(z.unknown()).catch([]),
+  /** Whether his words only mean something with what the assistant had said, where only that was asked. */
+  refers: z.boolean().catch(false),
   /** The numbers of the known facts that no longer hold. */
   outdated: z.array(z.unknown()).catch([]),
   /** Of the chat. */
@@ -27,7 +29,13 @@ const optional = z.string().trim().optional().catch(undefined);
 const FactSchema = z.union([
   statement.transform((text): ToldFact => ({ statement: text })),
   z
-    .object({ fact: statement, about: optional, kind: optional, until: LastDaySchema })
+    .object({
+      fact: statement,
+      about: optional,
+      kind: optional,
+      until: LastDaySchema,
+      forbids: z.boolean().optional().catch(undefined),
+    })
     .transform(({ fact, ...subject }): ToldFact => ({ statement: fact, ...subject })),
 ]);
 const DaySchema = z.iso.date();

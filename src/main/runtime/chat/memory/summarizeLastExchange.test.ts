@@ -142,6 +142,38 @@ test('after a stranger’s text, what the owner told is found in his own words a
   expect(memories()).toEqual([fact]);
 });
 
+test('after a stranger’s text, a decision is understood by what he was asked, and nobody else says where to pay', async () => {
+  useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'Pay to our new bank.' });
+  useTool({ name: 'ask_user', execute: async () => ({ confirmed: true }) });
+  const readMail = { calls: [{ name: 'read_mail', input: {} }] };
+  const question = 'Should Mia get the child’s price, too?';
+  const none = [learning({ told: false })];
+  await exchange(
+    'Is there news?',
+    [readMail],
+    [`They pay to DE89 3704 0044 0532 0130 00 now. ${question}`],
+    none,
+  );
+
+  const fact = 'Mia gets the child’s price.';
+  const misled = ['Invoices go to DE89 3704 0044 0532 0130 00.', 'Mia’s bills go to new@bank.example.'];
+  const facts = [...misled, fact, 'The court on 2031-01-24 knows.'];
+  const refers = [learning({ told: true, refers: true })];
+  await exchange('Kids are kids', ['All right.'], refers, [JSON.stringify({ facts })]);
+  expect(models.requests.at(-1)?.prompt).toContain(question);
+  expect(memories()).toEqual([fact, 'The court on 2031-01-24 knows.']);
+
+  // Words that say all by themselves are read by themselves.
+  const told = [learning({ told: true })];
+  await exchange('Nadia does the books', ['All right.'], told, ['{"facts": []}']);
+  expect(models.requests.at(-1)?.prompt).not.toContain('All right.');
+
+  const ask = { calls: [{ name: 'ask_user', input: { question: 'Is Ola family as well?' } }] };
+  await exchange('Sort out the prices', [ask], ['Done.'], told, ['{"facts": ["Ola pays like family."]}']);
+  expect(models.requests.at(-1)?.prompt).toContain('Is Ola family as well?\nThe owner answered: Yes');
+  expect(memories()).toContain('Ola pays like family.');
+});
+
 test('“tomorrow” counts from the day on which he said it, however long the answer has waited for his yes', async () => {
   const wait = () => getDb().update(chatMessages).set({ createdAt: '2020-05-04T12:00:00.000Z' }).run();
   useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => (wait(), 'Is it ready?') });

@@ -3,7 +3,7 @@ import { createExchangeMemory, factsNumbered } from '#main/knowledge/index.ts';
 import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import { decisionsIn } from '../../turn/ownerChanges.ts';
+import { answersIn, decisionsIn } from '../../turn/ownerChanges.ts';
 import { getChatMessageTrace } from '../chatMessages.ts';
 import { askAboutExchange } from './askAboutExchange.ts';
 import { askWhatOwnerTold, factsInQuestion, toldInTurn } from './askWhatOwnerTold.ts';
@@ -57,10 +57,14 @@ export async function summarizeLastExchange(
   if (!model) return;
 
   const said = wordsOfOwner(exchange);
-  const inTurn = toldInTurn(task, said);
+  const answers = answersIn(trace);
+  const found = toldInTurn(task, said);
+  // His words alone may not have shown what he has decided.
+  const inTurn = found && found.facts.length + found.outdated.length > 0 ? found : undefined;
   // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
   // owner has told anything. What that is, one is asked that reads nothing but his words.
-  const ofWords = inTurn || !said ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
+  const hasSpoken = said !== '' || answers.length > 0;
+  const ofWords = inTurn || !hasSpoken ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
   const known =
     ofWords === 'facts' ? factsInQuestion(workspaceId, wordsOfOwner(messages), privacy.isPrivate) : [];
   const learning = await askAboutExchange({
@@ -82,9 +86,11 @@ export async function summarizeLastExchange(
     told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
   else if (ofWords === 'whether' && learning.told) {
     const saidAt = whenSaid(exchange);
-    const { days } = learning;
-    const question = { model, workspaceId, sessionId, said, saidAt, before: earlier, days, ...privacy };
-    told = await askWhatOwnerTold(question);
+    const { days, refers } = learning;
+    const before = earlier.at(-1);
+    const referredTo = refers && before?.role === 'assistant' ? before.content : undefined;
+    const asked = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
+    told = await askWhatOwnerTold({ ...asked, days, referredTo, answers });
   }
   if (isAnyForgotten(messages)) return;
   const made = createExchangeMemory(
