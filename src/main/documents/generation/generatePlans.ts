@@ -27,7 +27,7 @@ import {
   paragraphs,
 } from '../authoring/writingPrompts.ts';
 import { keepWritingContext } from '../writing/keptContext.ts';
-import { formatWritingContext, resolveWritingContext } from '../writing/writingContext.ts';
+import { formatWritingContext, resolveWritingContext, whatOwnerTold } from '../writing/writingContext.ts';
 import { askForRecord, askForText } from './askModel.ts';
 import {
   buildSlideContentPrompt,
@@ -176,7 +176,7 @@ export async function generateSlideContent({ spec, outline, workspaceId }: Slide
   const theme = BUILTIN_THEMES.find(({ id }) => id === spec.visualStyle.presetId) ?? getDefaultTheme();
   const answer = await askForText(
     { model: modelForDrafts(workspaceId), workspaceId, maxTokens: CONTENT_TOKENS },
-    buildSlideContentPrompt(theme.id),
+    paragraphs(buildSlideContentPrompt(theme.id), whatOwnerTold({ workspaceId, intent: spec.name })),
     JSON.stringify({ spec, outline }),
   );
   const content = answer.trim().replace(/^```\w*\r?\n(.*)\n```$/s, '$1');

@@ -71,7 +71,7 @@ export async function resolveWritingContext({
     // A model that searches by itself would find what the owner has left out.
     if (!excludedIds?.size && getKnowledgeFlag(workspaceId, 'knowledge.agenticWritingContext')) {
       const { brief } = await gatherWritingContextAgentic(task);
-      if (brief) return [brief, ...toldOf(task)].join('\n\n');
+      if (brief) return [brief, whatOwnerTold(task)].filter(Boolean).join('\n\n');
     }
   } catch (err) {
     log.warn({ err }, 'resolveWritingContext agentic gather failed — falling back to push');
@@ -95,12 +95,12 @@ export async function resolveWritingContext({
   }
 }
 
-/** No model may leave out what the owner has forbidden, and it need not search for what is known. */
-function toldOf({ workspaceId, intent }: WritingTask): string[] {
+/** Also beside what a model has gathered: it may not have looked for what the owner has forbidden. */
+export function whatOwnerTold({ workspaceId, intent }: Pick<WritingTask, 'workspaceId' | 'intent'>): string {
   const told = factsFor(workspaceId, { matter: intent, most: MOST_TOLD });
-  if (told.length === 0) return [];
+  if (told.length === 0) return '';
   const lines = told.map((fact) => `- ${datedFact(fact)}`);
-  return [`What the owner has told, newest first. It changes what the brief says.\n${lines.join('\n')}`];
+  return `What the owner has told, newest first. It changes what older texts say.\n${lines.join('\n')}`;
 }
 
 async function gatherWritingContextAgentic({

@@ -112,6 +112,7 @@ export const factsAbout = (
 interface FactsWanted {
   /** What the work is about, in any words. */
   matter: string;
+  /** With 0, only what he has forbidden. */
   most: number;
   isPrivate?: boolean | undefined;
   mayUse?: (fact: MemoryItem) => boolean;
@@ -143,7 +144,7 @@ const FACT_CHARS = 300;
 
 /** Of two that differ the later one holds. A ban says how far it reaches: a name in a list tells something as well. */
 export const whenTold = ({ createdAt, forbids }: Pick<MemoryItem, 'createdAt' | 'forbids'>): string =>
-  `${createdAt.slice(0, 10)}${forbids ? ', a rule for all work and every text, lists of names included' : ''}`;
+  `${createdAt.slice(0, 10)}${forbids ? ', holds for all that leaves the house, lists of names included' : ''}`;
 
 export const datedFact = (fact: MemoryItem): string =>
   `${whenTold(fact)}: ${oneLine(memoryText(fact)).slice(0, FACT_CHARS).toWellFormed()}`;

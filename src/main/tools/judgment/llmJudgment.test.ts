@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { getDb, knowledgeDocs, llmUsage, timestamp, upsertSetting } from '#main/db/index.ts';
+import { insertMemoryItem } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -70,6 +71,8 @@ test('a text for people outside is written by a better model, which knows whose 
       updatedAt: now,
     })
     .run();
+  const ban = { type: 'preference', source: 'agent', forbids: true, content: 'Ben is on no list.' } as const;
+  insertMemoryItem({ ...ban, workspaceId: context.workspaceId });
   for (const model of [undefined, 'writer']) {
     models.reply('{"text":"Dear Ann"}');
     await judge({ inputs, model });
@@ -77,5 +80,7 @@ test('a text for people outside is written by a better model, which knows whose 
   const [sorter, writer] = models.requests.map(({ body }) => JSON.stringify(body));
   expect(sorter).not.toMatch(/Sam Field|Promise no date/);
   expect(writer).toMatch(/Sam Field.*Promise no date/s);
+  // Whoever checks what is to go out needs it as well.
+  for (const asked of [sorter, writer]) expect(asked).toContain(ban.content);
   expect(models.requests.map(({ model }) => model)).toEqual(['claude-haiku-4-5', 'claude-sonnet-5']);
 });

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { ownersName } from '#main/connections/index.ts';
-import { standingKnowledge } from '#main/knowledge/index.ts';
+import { datedFact, factsFor, standingKnowledge } from '#main/knowledge/index.ts';
 import {
   callLLMAndParse,
   isRoutable,
@@ -72,6 +72,14 @@ function writerFacts(workspaceId: string, goal: string): string {
   ].join('\n');
 }
 
+/** A list may end up in a programme or a mail, and whoever checks one for that has to know what it must not hold. */
+function ownersBans(workspaceId: string, goal: string): string {
+  const bans = factsFor(workspaceId, { matter: goal, most: 0 });
+  if (bans.length === 0) return '';
+  const lines = bans.map((ban) => `- ${datedFact(ban)}`);
+  return `Rules of the owner. They take nothing out of data that stays in the house:\n${lines.join('\n')}`;
+}
+
 const systemPrompt = ({ goal, rubric, outputSchema }: Judgment, facts: string): string =>
   [
     'You carry out one step of an automated workflow: a transform of the data in the user message.',
@@ -137,7 +145,10 @@ async function judge(judgment: Judgment, where: RecordFilter | undefined, contex
   });
   const { data, inputTokens, outputTokens, stopReason } = await callLLMAndParse(
     modelUsed,
-    systemPrompt(judgment, judgment.model === JUDGMENT_WRITER ? writerFacts(workspaceId, goal) : ''),
+    systemPrompt(
+      judgment,
+      (judgment.model === JUDGMENT_WRITER ? writerFacts : ownersBans)(workspaceId, goal),
+    ),
     message,
     fitting,
     { maxTokens: MAX_ANSWER_TOKENS, timeoutMs: TIMEOUT_MS, signal, workspaceId, usageType: 'judgment_tool' },
