@@ -87,6 +87,7 @@ export { announceEntity, emitTraced } from './support/emitTraced.ts';
 export { REHEARSES_ITSELF } from './support/rehearsesItself.ts';
 export { isBeforeOwner, originOf } from './output/outputKinds.ts';
 export { resolveText } from './workspace/compareArtifacts.ts';
+export { FORBIDDEN } from './workspace/saveLearning.ts';
 export { chatOfTodo, followDoneInChats, todoOfChat } from './workspace/todoOfChat.ts';
 export { saveArtifactVersion, saveFileVersion } from './workspace/saveArtifactVersion.ts';
 export { runWorkbench, type EvidenceSummary, type EvidenceText } from './evidence/runWorkbench.ts';

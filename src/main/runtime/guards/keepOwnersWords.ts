@@ -1,5 +1,6 @@
 import { shareSaidIn } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { FORBIDDEN } from '#main/tools/index.ts';
 import { whatOwnerTellsIn } from '../chat/memory/askWhatOwnerTold.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
 
@@ -28,7 +29,7 @@ export async function keepOwnersWords({ task }: Turn, call: TurnToolCall): Promi
     const facts = [closest, ...others.filter((fact) => fact.until === until)];
     const statement = facts.map((fact) => fact.statement).join(' ');
     if (shareSaidIn(statement, wanted) < SAME_FACT) return false;
-    call.input = { statement, until };
+    call.input = { statement, until, ...(facts.some(({ forbids }) => forbids) && { category: FORBIDDEN }) };
     return true;
   } catch (err) {
     log.warn({ err }, 'What the owner told could not be looked up; he is asked');

@@ -4,15 +4,18 @@ import { LastDaySchema } from '#shared/schemas/memory.ts';
 import { defineTool } from '../registry/defineTool.ts';
 import { optionalText, requiredText } from '../support/parseInput.ts';
 
+/** The category of what whoever writes for the owner is always told. */
+export const FORBIDDEN = 'forbidden';
+
 export const saveLearning = defineTool({
   name: 'save_learning',
   description:
-    'Remember something for all later work in this workspace: a way that worked, or what the owner asks you to remember. What they merely tell you, correct or take back is kept without it.',
+    'Remember for all later work a way that worked, or what the owner asks you to. What they merely tell you, correct or take back is kept without it.',
   input: z.object({
     statement: requiredText.describe('One clear sentence'),
-    category: optionalText,
+    category: optionalText.describe(`"${FORBIDDEN}" if it must not be done or told`),
     topic: optionalText.describe('A few words'),
-    until: optionalText.describe('YYYY-MM-DD: the last day on which it holds, if it has one'),
+    until: optionalText.describe('YYYY-MM-DD, the last day it holds'),
   }),
   sideEffects: 'internal_write',
   riskLevel: 'low',
@@ -33,6 +36,7 @@ export const saveLearning = defineTool({
       title: topic,
       private: task.private,
       holdsUntil: LastDaySchema.parse(until ?? undefined),
+      forbids: category?.toLowerCase() === FORBIDDEN,
     });
     return { id, statement, category };
   },

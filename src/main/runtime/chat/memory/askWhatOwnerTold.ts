@@ -38,7 +38,7 @@ and its people, appointments and changes to them. What is only asked for is none
 export const WHETHER_TOLD = `told: whether the owner's own words tell anything ${NEEDED_LATER}
 True as well where they want something forgotten, or decide such a thing by an answer to the assistant.
 
-refers: whether they can only be understood with what the assistant had said before them ("yes, always", "she gets it, too").`;
+refers: whether his words can only be understood with what the assistant had said before them ("yes, always", "she gets it, too").`;
 
 /** What his words leave open when they are read by themselves. */
 export const DAYS_MEANT = `days: the dates (YYYY-MM-DD) of the days that the owner names without one, such as "on Friday". The exchange shows which he means.`;

@@ -223,13 +223,14 @@ test('what he has asked to be remembered is found once, whole, and without anoth
     said,
     [{ calls: [{ name: 'read_mail', input: {} }] }],
     [{ calls: [{ name: 'save_learning', input: keep }] }],
-    [JSON.stringify({ facts: [limit, ask, closed], outdated: [] })],
+    [JSON.stringify({ facts: [limit, { fact: ask, forbids: true }, closed], outdated: [] })],
     ['It is $40.'],
     [learning({ facts: ['Vinyl may cost anything.'] })],
   );
   expect(models.requests).toHaveLength(5);
   expect(models.requests.at(-1)?.body).not.toMatchObject({ system: expect.stringContaining('outdated') });
   expect(memories()).toEqual([`${limit} ${ask}`, closed.fact]);
+  expect(getDb().select().from(memoryItems).all()).toMatchObject([{ forbids: true }, { forbids: false }]);
 });
 
 test('what ends is told until its last day, and never takes what lasts along', async () => {
