@@ -263,6 +263,12 @@ test('the newer word takes the place of the older, also where the model does not
   const asked = await exchange('No, give them one after all', ['Noted.'], [learning({ outdated: [1] })]);
   expect(asked).toContain(`1. ${now}`);
   expect(memories()).toEqual([]);
+
+  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'agent', content: 'Mia pays in full.' });
+  await exchange('Sort out the prices', ['Should Mia pay less?'], [learning({})]);
+  const answered = await exchange('Kids are kids', ['Then she does.'], [learning({ outdated: [1] })]);
+  expect(answered).toContain('1. Mia pays in full.');
+  expect(memories()).toEqual([]);
 });
 
 test('what the owner answered in between is told with the exchange', async () => {

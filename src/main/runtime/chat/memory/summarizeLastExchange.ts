@@ -65,8 +65,13 @@ export async function summarizeLastExchange(
   // owner has told anything. What that is, one is asked that reads nothing but his words.
   const hasSpoken = said !== '' || answers.length > 0;
   const ofWords = inTurn || !hasSpoken ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
-  const known =
-    ofWords === 'facts' ? factsInQuestion(workspaceId, wordsOfOwner(messages), privacy.isPrivate) : [];
+  // "Yes, please" may change what only the question names.
+  const matter = [
+    questionBefore(earlier),
+    ...answers.map(({ question }) => question),
+    wordsOfOwner(messages),
+  ];
+  const known = ofWords === 'facts' ? factsInQuestion(workspaceId, matter.join('\n'), privacy.isPrivate) : [];
   const learning = await askAboutExchange({
     model,
     workspaceId,
@@ -107,6 +112,12 @@ export async function summarizeLastExchange(
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
 }
 
+/** The last answer, where it asks the owner something. */
+function questionBefore(earlier: readonly Message[]): string {
+  const { content = '' } = earlier.at(-1) ?? {};
+  return /[?？؟]/.test(content) ? content : '';
+}
+
 /** Thanks and their like: a word or two that answer no question, and a short reply without any work. */
 function isSmallTalk(
   exchange: readonly Message[],
@@ -118,7 +129,7 @@ function isSmallTalk(
   return (
     words.filter(({ isWordLike }) => isWordLike).length <= MAX_SMALL_TALK_WORDS &&
     (exchange.at(-1)?.content.length ?? 0) <= MAX_SMALL_TALK_CHARS &&
-    !/[?？؟]/.test(earlier.at(-1)?.content ?? '') &&
+    !questionBefore(earlier) &&
     !trace.some(({ type }) => type === 'tool_call')
   );
 }
