@@ -21,7 +21,14 @@ test.each([
   ['0 0,12 * * 0', 'Sundays at 12:00 AM and 12:00 PM'],
   ['* * * * *', 'every minute'],
   ['0 9 1-5 * *', '0 9 1-5 * *'],
-  ['5 4-6 * * *', '5 4-6 * * *'],
+  ['5 4-6 * * *', 'every hour from 4:05 AM to 6:05 AM'],
+  ['*/15 22,23,0,1,2,3,4,5,6 * * *', 'every 15 minutes from 10:00 PM to 6:45 AM'],
+  ['0 20-23,0-6 * * *', 'every hour from 8:00 PM to 6:00 AM'],
+  ['0,30 9-17 * * 1-5', 'every 30 minutes from 9:00 AM to 5:30 PM on weekdays'],
+  ['30 */2 * * *', 'every 2 hours'],
+  ['0 8,12,18 * * *', 'every day at 8:00 AM, 12:00 PM, and 6:00 PM'],
+  ['0,20 9,17 * * *', '0,20 9,17 * * *'],
+  ['0,x 9-17 * * *', '0,x 9-17 * * *'],
   ['0  9 * * 0', '0  9 * * 0'],
 ])('%j reads %j', (cron, words) => {
   expect(describeCron(cron)).toBe(words);

@@ -60,9 +60,11 @@ const monthName = (month: string): string =>
 
 /** Undefined for what has no plain words. */
 function describeWeekdays(days: string): string | undefined {
-  if (days === '*') return 'every day';
-  if (days === '1-5') return 'weekdays';
-  if (days === '6,0') return 'weekends';
+  // Sunday has two numbers.
+  const week = [...new Set(valuesOf(days, 7).map((day) => day % 7))].sort().join('');
+  if (week === '0123456') return 'every day';
+  if (week === '12345') return 'weekdays';
+  if (week === '06') return 'weekends';
   const [, first, last] = /^([0-5])-([1-6])$/.exec(days) ?? [];
   if (first && last && first < last) return `${WEEKDAYS[Number(first)]}s to ${WEEKDAYS[Number(last)]}s`;
   if (/^[0-6](?:,[0-6])*$/.test(days))
@@ -76,20 +78,46 @@ function describeWeekdays(days: string): string | undefined {
 export const timeInWords = (hour: number, minute = 0): string =>
   `${hour % 12 || 12}:${String(minute).padStart(2, '0')} ${hour % 24 < 12 ? 'AM' : 'PM'}`;
 
-/** Several times a day, from its first start to its last. */
+/** What a field of a cron expression names, in order; nothing for what is no such field. */
+function valuesOf(field: string, size: number): number[] {
+  const parts = field.split(',').map((part) => /^(?:\*|(\d+)(?:-(\d+))?)(?:\/([1-9]\d*))?$/.exec(part));
+  if (parts.includes(null)) return [];
+  const values = parts.flatMap((part) => {
+    const [whole, first, last, step = 1] = part ?? [];
+    const from = Number(first ?? 0);
+    const to = last ? Number(last) : first && whole === first ? from : size - 1;
+    return Array.from({ length: Math.floor((to - from) / Number(step)) + 1 }, (_, place) => from + place * Number(step));
+  });
+  return [...new Set(values)].sort((one, other) => one - other);
+}
+
+/**
+ * The step between values that go round, as hours and minutes do, from the first to the last of them. Undefined where the
+ * steps differ, but for one pause.
+ */
+function evenSteps(values: readonly number[], size: number) {
+  const [lowest, ...others] = values;
+  if (lowest === undefined) return undefined;
+  if (others.length === 0) return { step: 1, isRound: false, first: lowest, last: lowest };
+  const steps = values.map((value, place) => (values[place + 1] ?? lowest + size) - value);
+  const step = steps.toSorted((one, other) => one - other)[Math.floor(others.length / 2)] ?? size;
+  const pauses = steps.flatMap((one, place) => (one === step ? [] : place));
+  const pause = pauses[0] ?? others.length;
+  if (pauses.length > 1) return undefined;
+  const first = values[(pause + 1) % values.length] ?? lowest;
+  return { step, isRound: (steps[pause] ?? 0) <= step, first, last: values[pause] ?? lowest };
+}
+
+/** Several times a day, from its first start to its last, which may be in the next morning. */
 function describeInterval(minute: string, hour: string): string | undefined {
-  const [, first, last, hours] = /^(?:\*|(\d+)-(\d+))(?:\/(\d+))?$/.exec(hour) ?? ['', ''];
-  const [, minutes] = /^\*(?:\/(\d+))?$/.exec(minute) ?? [];
-  const isEachMinute = minute === '*';
-  if (first === '' || (!minutes && !isEachMinute && minute !== '0')) return undefined;
-  const isWithinHours = isEachMinute || minutes !== undefined;
-  if (isWithinHours && hours) return undefined;
-  const often = isEachMinute ? 'minute' : minutes ? `${minutes} minutes` : hours ? `${hours} hours` : 'hour';
-  if (!first) return `every ${often}`;
-  const lastOf = (from: number, to: number, step = 1) => to - ((to - from) % step);
-  const lastHour = lastOf(Number(first), Number(last), Number(hours ?? 1));
-  const lastMinute = isWithinHours ? lastOf(0, 59, Number(minutes ?? 1)) : 0;
-  return `every ${often} from ${timeInWords(Number(first))} to ${timeInWords(lastHour, lastMinute)}`;
+  const [minutes, hours] = [evenSteps(valuesOf(minute, 60), 60), evenSteps(valuesOf(hour, 24), 24)];
+  const isHourly = /^\d+$/.test(minute);
+  if (!minutes || !hours || (!isHourly && (!minutes.isRound || hours.step > 1))) return undefined;
+  const [count, unit] = isHourly ? [hours.step, 'hour'] : [minutes.step, 'minute'];
+  const often = `every ${count === 1 ? unit : `${count} ${unit}s`}`;
+  return hours.isRound
+    ? often
+    : `${often} from ${timeInWords(hours.first, minutes.first)} to ${timeInWords(hours.last, minutes.last)}`;
 }
 
 /** Work that is done once has its day and time where other work has a cron expression. */
@@ -120,7 +148,8 @@ export function describeCron(cron: string): string {
     /^(\S+) (\S+) (\S+) (\S+) (\S+)$/.exec(cron.trim()) ?? [];
   const weekdays = describeWeekdays(days);
   if (!weekdays || !/^(?:\*|\d+(?:,\d+)*)$/.test(month)) return cron;
-  const interval = date === '*' && month === '*' && describeInterval(minute, hour);
+  const isFewTimes = /^\d+ \d+(?:,\d+){0,3}$/.test(`${minute} ${hour}`);
+  const interval = !isFewTimes && date === '*' && month === '*' && describeInterval(minute, hour);
   if (interval) return days === '*' ? interval : `${interval} on ${weekdays}`;
   if (!/^\d+ \d+(?:,\d+)*$/.test(`${minute} ${hour}`)) return cron;
 
@@ -137,19 +166,11 @@ export function describeCron(cron: string): string {
   return `the ${listed(dates)} of ${inMonths || 'every month'} at ${at}`;
 }
 
-const valuesIn = (field: string, size: number): number =>
-  field.split(',').reduce((sum, part) => {
-    const [, first, last, step] = /^(?:\*|(\d+)(?:-(\d+))?)(?:\/(\d+))?$/.exec(part) ?? [];
-    const from = Number(first ?? 0);
-    const to = last ? Number(last) : first && !step ? from : size - 1;
-    return sum + Math.floor((to - from) / Number(step ?? 1)) + 1;
-  }, 0);
-
 /** How often it starts on each of its days. */
 export function startsADay(cron: string): number {
   if (onceAt(cron)) return 1;
   const [minute = '', hour = ''] = cron.trim().split(/\s+/);
-  return valuesIn(minute, 60) * valuesIn(hour, 24);
+  return valuesOf(minute, 60).length * valuesOf(hour, 24).length;
 }
 
 /** Says the same as a line of its own. */
