@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { ensurePlannerAgent, getDb, hooks, playbooks, timestamp } from '#main/db/index.ts';
 import { getPlaybook } from '#main/runtime/index.ts';
@@ -103,6 +104,22 @@ test('a playbook changes only in the given fields', async () => {
     instructions: 'Sum up.',
     steps,
     defaultAgentId: null,
+  });
+});
+
+test('a workflow goes on writing unasked to whom the owner has allowed, once he has approved its change', async () => {
+  const ofWorkflow = eq(playbooks.id, 'scheduled');
+  const { version } = getDb().select().from(playbooks).where(ofWorkflow).get()!;
+  const allowed = { tool: 'mcp_mail_send', people: ['rosa@mail.example'], version };
+  getDb()
+    .update(playbooks)
+    .set({ taskConfig: { allowedMessages: [allowed] } })
+    .where(ofWorkflow)
+    .run();
+  await call('update_playbook', { id: 'scheduled', instructions: 'Rosa does all flats.' });
+  expect(getPlaybook('scheduled')).toMatchObject({
+    version: version + 1,
+    taskConfig: { allowedMessages: [{ ...allowed, version: version + 1 }] },
   });
 });
 

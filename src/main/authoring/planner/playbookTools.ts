@@ -227,7 +227,8 @@ const updatePlaybookTool = defineTool({
 
     getDb().transaction((tx) => {
       if (!runner) tx.update(playbooks).set({ defaultAgentId: null }).where(eq(playbooks.id, id)).run();
-      updatePlaybook({ ...changes, id });
+      // Nobody's change gets here unless the owner has just approved what it says.
+      updatePlaybook({ ...changes, id }, { byOwner: isBeforeOwner(context) });
     });
     return announceEntity(context, {
       id,

@@ -31,6 +31,7 @@ import { readableName } from '#shared/readableName.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { textsIn } from '#shared/textsIn.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
+import { unaskedPeopleOf } from '../guards/dispatch/allowedMessages.ts';
 import { newPeopleIn } from '../guards/dispatch/whoGets.ts';
 import { emailNames, emailSenders, emailsTaken } from './emailNames.ts';
 import { fileOfCall } from './fileOfCall.ts';
@@ -137,6 +138,7 @@ function knownOfBuiltIn(workspaceId: string, toolName: string, args: Args): Know
     ...(effect && { effect }),
     ...(current && { current }),
     ...(toolName === 'run_playbook' && { about: aboutWorkflow(workspaceId, textOf(args.playbookId) ?? '') }),
+    ...(toolName === 'update_playbook' && { about: whatStaysAllowed(textOf(args.id) ?? '') }),
   };
 }
 
@@ -168,6 +170,12 @@ function currentValues(
     .get();
   const changed = Object.keys(args).filter((name) => row && Object.hasOwn(row, name) && name !== 'id');
   return Object.fromEntries(changed.map((name) => [name, valueInWords(row?.[name])]));
+}
+
+/** What the owner has allowed goes on with the words that he approves now. */
+function whatStaysAllowed(playbookId: string): ApprovalFact[] {
+  const people = unaskedPeopleOf(playbookId);
+  return people.length > 0 ? [{ label: 'Still writes without asking to', text: people.join('\n') }] : [];
 }
 
 const emailAddressesOf = (value: unknown): string[] => [

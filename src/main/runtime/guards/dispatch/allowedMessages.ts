@@ -101,7 +101,7 @@ function writeAllowed(playbookId: string, change: (allowed: AllowedMessages[]) =
   });
 }
 
-/** What the owner has allowed for a workflow stays when he changes it himself. */
+/** What the owner has allowed for a workflow stays when he changes it himself, or approves an agent's change. */
 export const keptByOwner = (taskConfig: TaskConfig | null, before: number): TaskConfig | null =>
   taskConfig && {
     ...taskConfig,
@@ -109,6 +109,18 @@ export const keptByOwner = (taskConfig: TaskConfig | null, before: number): Task
       allowed.version === before ? { ...allowed, version: before + 1 } : [],
     ),
   };
+
+/** Those to whom a workflow writes without asking. */
+export function unaskedPeopleOf(playbookId: string): string[] {
+  const { version, taskConfig } = playbooks;
+  const row = getDb()
+    .select({ version, taskConfig })
+    .from(playbooks)
+    .where(eq(playbooks.id, playbookId))
+    .get();
+  const allowed = row?.taskConfig?.allowedMessages?.filter((it) => it.version === row.version) ?? [];
+  return [...new Set(allowed.flatMap(({ people }) => people))].sort();
+}
 
 export interface ListedAllowedMessages extends AllowedMessages {
   playbookId: string;
