@@ -11,7 +11,7 @@ import {
   textsOrOne,
   type ToolExecutionContext,
 } from '#main/tools/index.ts';
-import { isMarkedWork } from '#main/runtime/index.ts';
+import { isMarkedWork, ownersAnswer } from '#main/runtime/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { RichFormSchema } from '#shared/schemas/richForm.ts';
 import { askWithPanel } from './askWithPanel.ts';
@@ -158,18 +158,6 @@ function parse(answer: string): Result {
   } catch {
     return { answer };
   }
-}
-
-const toText = (value: unknown): string =>
-  typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
-
-/** What the owner has said himself; undefined when it was nothing. */
-function ownersAnswer({ answered, skipped, answer, ...values }: Result): string | undefined {
-  if (answered === false || skipped === true) return undefined;
-  if (answer !== undefined) return toText(answer);
-  return Object.entries(values)
-    .map(([key, value]) => `${key}: ${toText(value)}`)
-    .join('\n');
 }
 
 /** Facts that agents keep asking for are worth keeping. Other panels ask for decisions. */

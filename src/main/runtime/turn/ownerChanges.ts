@@ -65,11 +65,28 @@ function answerTo({ id, output }: AgentEventOf<'tool_result'>, trace: readonly A
   return question && answer ? [{ question, answer }] : [];
 }
 
-/** With a reason it is Tavrin that says why there is none. */
-function ownersAnswer({ answer, confirmed, reason }: Record<string, unknown>): string {
-  if (reason !== undefined) return '';
-  return typeof confirmed === 'boolean' ? (confirmed ? 'Yes' : 'No') : (textOf(answer) ?? '');
+/** What the owner has said himself to a question or in a form; undefined when it was nothing. */
+export function ownersAnswer({
+  answered,
+  skipped,
+  confirmed,
+  answer,
+  ...values
+}: Record<string, unknown>): string | undefined {
+  if (answered === false || skipped === true) return undefined;
+  // With a reason it is Tavrin that says why there is no yes.
+  if (typeof confirmed === 'boolean') return values.reason === undefined ? yesOrNo(confirmed) : undefined;
+  if (answer !== undefined) return toText(answer);
+  return Object.entries(values)
+    .filter(([, value]) => value !== '')
+    .map(([key, value]) => `${key}: ${toText(value)}`)
+    .join('\n');
 }
+
+const yesOrNo = (isConfirmed: boolean): string => (isConfirmed ? 'Yes' : 'No');
+
+const toText = (value: unknown): string =>
+  typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
 
 /** A call's result as the model reads it, after what the owner had changed in the call. */
 export function withOwnerChanges(trace: readonly AgentEvent[], id: string, result: string): string {

@@ -104,7 +104,8 @@ export async function askWhatOwnerTold(question: {
       days.length > 0 && `The days that he means: ${days.map(dayInWords).join('; ')}.`,
       referredTo && `${REFERRED_TO}\n\n${referredTo.slice(-EARLIER_CHARS).toWellFormed()}`,
       `The owner's words:\n\n${said.slice(0, SAID_CHARS)}`,
-      answered,
+      answered &&
+        `Asked back, he then answered as follows. It holds over what he had said before:\n\n${answered.slice(0, SAID_CHARS)}`,
     ],
     maxTokens: MAX_ANSWER_TOKENS,
   });

@@ -174,6 +174,43 @@ test('after a stranger’s text, a decision is understood by what he was asked, 
   expect(memories()).toContain('Ola pays like family.');
 });
 
+test('what he answered when he was asked back holds over what he had said before', async () => {
+  useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'A lamp is broken: 85.' });
+  let answer: object = { answer: '115, less the lamp' };
+  useTool({ name: 'ask_user', execute: async () => answer });
+  const input = { question: 'A lamp is broken. How much do they get?' };
+  const work = [
+    {
+      calls: [
+        { name: 'read_mail', input: {} },
+        { name: 'ask_user', input },
+      ],
+    },
+  ];
+  const fact = 'The Ferris get 115 of their deposit back, less a lamp.';
+  const told = [JSON.stringify({ facts: [fact] })];
+  await exchange(
+    'Give the Ferris their deposit, all was fine',
+    work,
+    ['Done.'],
+    [learning({ told: true })],
+    told,
+  );
+  const asked = models.requests.at(-1)?.prompt;
+  expect(asked).toMatch(/all was fine\n\nAsked back, .* holds over .*\n\n.*\n.*: 115, less the lamp$/);
+  expect(memories()).toEqual([fact]);
+
+  answer = { quiet: 'after 10 in the evening', rubbish: '' };
+  await exchange(
+    'Make a sheet for the guests',
+    work,
+    ['Done.'],
+    [learning({ told: true })],
+    ['{"facts": []}'],
+  );
+  expect(models.requests.at(-1)?.prompt).toMatch(/: quiet: after 10 in the evening$/);
+});
+
 test('“tomorrow” counts from the day on which he said it, however long the answer has waited for his yes', async () => {
   const wait = () => getDb().update(chatMessages).set({ createdAt: '2020-05-04T12:00:00.000Z' }).run();
   useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => (wait(), 'Is it ready?') });

@@ -58,7 +58,8 @@ export async function summarizeLastExchange(
 
   const said = wordsOfOwner(exchange);
   const answers = answersIn(trace);
-  const found = toldInTurn(task, said);
+  // Before he was asked back he had not told all, and some of it may hold no more.
+  const found = answers.length > 0 ? undefined : toldInTurn(task, said);
   // His words alone may not have shown what he has decided.
   const inTurn = found && found.facts.length + found.outdated.length > 0 ? found : undefined;
   // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
