@@ -86,7 +86,10 @@ function valuesOf(field: string, size: number): number[] {
     const [whole, first, last, step = 1] = part ?? [];
     const from = Number(first ?? 0);
     const to = last ? Number(last) : first && whole === first ? from : size - 1;
-    return Array.from({ length: Math.floor((to - from) / Number(step)) + 1 }, (_, place) => from + place * Number(step));
+    return Array.from(
+      { length: Math.floor((to - from) / Number(step)) + 1 },
+      (_, place) => from + place * Number(step),
+    );
   });
   return [...new Set(values)].sort((one, other) => one - other);
 }

@@ -9,7 +9,7 @@ import type { ToolFacts } from './toolFacts.ts';
 import { webTools } from './webTools.ts';
 import { workspaceTools } from './workspaceTools.ts';
 
-export { googleToolWords } from './googleTools.ts';
+export { connectionToolWords } from './connectionWords.ts';
 export { EVERY_ROOM } from './toolFacts.ts';
 export type { Desk, PlanRole, ToolClass, ToolFacts, ToolSetting, ToolWords } from './toolFacts.ts';
 

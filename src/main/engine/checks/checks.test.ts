@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
+import { toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
@@ -202,4 +204,17 @@ it.each<[string, AgentEvent[], string | undefined]>([
   expect(
     heldBackReason({ approvalPolicy: 'unattended', mode: 'rehearsal' }, playbook, events),
   ).toBeUndefined();
+});
+
+it('names the message first of all that waits for the owner', () => {
+  const effects = { getSideEffects: (tool: string) => (tool === 'mcp_c_send' ? 'external_send' : undefined) };
+  onTestFinished(standIn(toolRegistry, effects));
+  const events = [
+    result('mcp_files_write_file', { heldBack: true }, { id: 'f' }),
+    ...mail('1', 'town@lake.example', held),
+  ];
+  const playbook = readPreparedPlaybook({ playbookSnapshot: null } as RunRow);
+  expect(heldBackReason({ approvalPolicy: 'unattended', mode: null }, playbook, events)).toBe(
+    'The message to town@lake.example and 1 more thing were held back, since nobody was there to approve them. Choose Review, and it asks you where it needs your approval.',
+  );
 });

@@ -52,7 +52,9 @@ export function heldBackReason(
 ): string | undefined {
   // The owner is asked when the work is done in earnest.
   if (run.mode === 'rehearsal') return undefined;
-  const [held, ...others] = callsHeldBack(events);
+  const waiting = callsHeldBack(events);
+  // What leaves the house is what the owner has to know of first, unless something went wrong.
+  const held = (!waiting.some(({ failure }) => failure) && waiting.find(isMessage)) || waiting[0];
   if (!held) {
     // Its agent was not even offered the tools that it would have needed, unless there was nothing to do.
     const leftOut =
@@ -60,6 +62,7 @@ export function heldBackReason(
     return leftOut ? reasonFor(leftOut, '', RETRY) : undefined;
   }
   const { result, input, addressees, failure } = held;
+  const others = waiting.filter((call) => call !== held);
   const more =
     others.length > 0 && countOf(others.length, others.every(isMessage) ? 'more message' : 'more thing');
   const question = ASKING_TOOLS.has(result.tool) && isRecord(input) && textOf(input.question);
@@ -74,7 +77,10 @@ export function heldBackReason(
     const who = more ? `${people} and ${more}` : people;
     if (failure)
       return `The message to ${who} could not leave: ${failure} ${failure === ACCOUNT_GONE ? ELSEWHERE : AGAIN}`;
-    return `The message to ${who} ${more ? 'were' : 'was'} held back, since nobody was there to approve it. ${mayAllow ? next : SHOWN}`;
+    const wereHeld = more
+      ? 'were held back, since nobody was there to approve them'
+      : 'was held back, since nobody was there to approve it';
+    return `The message to ${who} ${wereHeld}. ${mayAllow || more ? next : SHOWN}`;
   }
   const details = [people && `to ${people}`, more && `and ${more}`].filter(Boolean).join(', ');
   return failure

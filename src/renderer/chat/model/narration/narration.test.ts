@@ -36,6 +36,7 @@ it.each([
   [group('fetch_web', 'done', 'done'), 'Read|2 pages|'],
   [group('mcp_1-2_list_invoices', 'error', 'requested'), 'Using|List invoices ×2|1 failed'],
   [group('mcp_mail_gmail_search', 'done', 'done'), 'Searched your mail|×2|'],
+  [group('mcp_files_list_directory', 'done', 'done'), 'Looked into your folder|×2|'],
   [group('mcp_nameless', 'done', 'done'), 'Used|mcp_nameless ×2|'],
   [group('update_plan', 'done', 'done'), undefined],
 ])('tells a group in words: %#', (calls, line) => {

@@ -1,5 +1,5 @@
 import { readableName } from '#shared/readableName.ts';
-import { googleToolWords, toolFacts, toolsWhere, type ToolWords } from '#shared/tools/index.ts';
+import { connectionToolWords, toolFacts, toolsWhere, type ToolWords } from '#shared/tools/index.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 
 /** The agent's own bookkeeping, which the plan and the sources show already. */
@@ -8,10 +8,10 @@ export const SUPPRESSED_TOOLS: ReadonlySet<string> = new Set(toolsWhere(({ isQui
 /** Tools whose failure is told only where nothing has made up for it. */
 export const CARD_KEEPING_TOOLS: ReadonlySet<string> = new Set(toolsWhere(({ keepsCards }) => keepsCards));
 
-/** Of built-in tools, and of those that Tavrin itself has for Google. Everything else is called by its readable name. */
+/** Of built-in tools and of the connections that most owners have. Everything else is called by its readable name. */
 export function wordsOf(toolName: string): ToolWords | undefined {
   const bare = bareToolName(toolName);
-  return bare === toolName ? toolFacts(toolName)?.words : googleToolWords[bare];
+  return bare === toolName ? toolFacts(toolName)?.words : connectionToolWords[bare];
 }
 
 /** The label of a connection's tool; undefined when its name is none that a connection gives. */
