@@ -61,10 +61,10 @@ const monthName = (month: string): string =>
 /** Undefined for what has no plain words. */
 function describeWeekdays(days: string): string | undefined {
   // Sunday has two numbers.
-  const week = [...new Set(valuesOf(days, 7).map((day) => day % 7))].sort().join('');
-  if (week === '0123456') return 'every day';
-  if (week === '12345') return 'weekdays';
-  if (week === '06') return 'weekends';
+  const week = new Set(valuesOf(days, 7).map((day) => day % 7));
+  if (week.size === 7) return 'every day';
+  if (week.size === 5 && !week.has(0) && !week.has(6)) return 'weekdays';
+  if (week.size === 2 && week.has(0) && week.has(6)) return 'weekends';
   const [, first, last] = /^([0-5])-([1-6])$/.exec(days) ?? [];
   if (first && last && first < last) return `${WEEKDAYS[Number(first)]}s to ${WEEKDAYS[Number(last)]}s`;
   if (/^[0-6](?:,[0-6])*$/.test(days))

@@ -103,6 +103,15 @@ it('tells how the runs of a job have gone', async () => {
   });
 });
 
+it('tells a run that waits for a yes from one with errors', async () => {
+  const held = [{ _heldBack: true }, { _heldBack: false }, {}];
+  held.forEach((inputs, place) => {
+    addPlaybook(`p${place}`);
+    addRun(place, { playbookId: `p${place}`, status: 'completed_with_errors', inputs });
+  });
+  expect((await jobs()).map(({ latestRun }) => latestRun?.hasHeldBack)).toEqual([true, undefined, undefined]);
+});
+
 it('joins the parts in which a long history is read', async () => {
   addPlaybook('bills');
   const failedAt = 11_000;

@@ -3,6 +3,7 @@ import { and, asc, eq, ne, notInArray, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
 import { comesAgainSoon, rejectedAmong } from '#main/engine/index.ts';
 import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
+import { heldBackAmong } from '#main/runtime/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { scheduleInWords } from '#shared/workflowSchedule.ts';
@@ -31,7 +32,7 @@ export interface Job {
   status: string;
   href: string;
   trigger: { label: string; active: boolean; nextRunAt: string | null } | null;
-  latestRun: { id: string; status: RunStatus; at: string } | null;
+  latestRun: { id: string; status: RunStatus; at: string; hasHeldBack?: boolean } | null;
   trust: JobTrust;
   overdue: boolean;
   group: keyof typeof GROUP_RANK;
@@ -66,6 +67,7 @@ export async function computeJobs(workspaceId: string, now = Date.now()): Promis
   const histories = await readHistories(workspaceId);
   const failed = [...histories.values()].filter(({ latestRun }) => latestRun.status === 'failed');
   const rejected = rejectedAmong(failed.map(({ latestRun }) => latestRun.id));
+  const held = heldBackAmong([...histories.values()].map(({ latestRun }) => latestRun));
   const chosen = chooseHooks(workspaceId);
   return getDb()
     .select({ id: playbooks.id, name: playbooks.name, status: playbooks.status })
@@ -79,7 +81,9 @@ export async function computeJobs(workspaceId: string, now = Date.now()): Promis
       const latestRun =
         history && rejected.has(history.latestRun.id)
           ? { ...history.latestRun, status: 'cancelled' as const }
-          : (history?.latestRun ?? null);
+          : history
+            ? { ...history.latestRun, ...(held.has(history.latestRun.id) && { hasHeldBack: true }) }
+            : null;
       const overdue = hook !== undefined && isOverdue(hook, latestRun?.at, now);
       return {
         kind: 'playbook',

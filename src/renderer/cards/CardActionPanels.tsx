@@ -8,7 +8,7 @@ import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
-import { isFinalRunStatus, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { hasHeldBack, isFinalRunStatus, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import type { SourceLink } from '#shared/schemas/sourceLink.ts';
 import { extractRunOutputText } from '#shared/sourceLinks.ts';
 import { ActionButton } from './cardActions.tsx';
@@ -141,7 +141,7 @@ function ChildRun({ runId }: { runId: string }) {
   }
   return (
     <p className="flex flex-wrap items-center gap-2 text-ui text-ink-2">
-      <RunStatusPill status={run.status} />
+      <RunStatusPill status={run.status} hasHeldBack={hasHeldBack(run)} />
       {run.error}
       <Link to={runNotificationUrl(run)} className="rounded-1 font-medium underline">
         {WAITING_RUN_STATUSES.has(run.status) ? 'Review it' : 'Open run'}

@@ -3,6 +3,7 @@ import type { HeldMessage } from '#main/contracts/heldMessages.ts';
 import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { heldBackMark } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -21,11 +22,6 @@ import { isAnsweredAlready } from './ownAnswers.ts';
 const log = createLogger('held-messages');
 
 const { workspaceId: ofWorkspace, status, dismissedAt, startTime } = runs;
-
-/**
- * 1 while it waits, 0 from when the owner has taken it up. Spelt as in its index, which SQLite uses for no parameter.
- */
-export const heldBackMark = sql`CASE WHEN json_valid(${runs.inputs}) THEN ${runs.inputs} ->> ${sql.raw(`'$.${HELD_BACK_INPUT_KEY}'`)} END`;
 
 /**
  * Runs that have held something back, for which the owner has not decided yet. The plus keeps SQLite on the index of

@@ -1,3 +1,4 @@
+export { heldBackAmong, heldBackMark } from './heldBackRuns.ts';
 export { createAgent, getAgent, listAgents, updateAgent } from './agents/agents.ts';
 export { startBuilderSession } from './agents/startBuilderSession.ts';
 export { installCatalogSkill, listCatalogSkills, updateCatalogSkill } from './catalog/installedSkills.ts';

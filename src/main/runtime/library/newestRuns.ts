@@ -1,5 +1,6 @@
 import { and, desc, eq, inArray, isNull, or, type SQL } from 'drizzle-orm';
 import { getDb, workflowRuns } from '#main/db/index.ts';
+import { heldBackAmong } from './heldBackRuns.ts';
 
 const RUNS_PER_OWNER = 10;
 
@@ -14,7 +15,7 @@ export function newestRuns(
 ) {
   if (ids.length === 0) return [];
   const isNormal: SQL | undefined = or(isNull(workflowRuns.mode), eq(workflowRuns.mode, 'normal'));
-  return getDb()
+  const runs = getDb()
     .select({
       id: workflowRuns.id,
       agentId: workflowRuns.agentId,
@@ -30,4 +31,6 @@ export function newestRuns(
     .orderBy(desc(workflowRuns.startTime))
     .limit(RUNS_PER_OWNER * ids.length)
     .all();
+  const held = heldBackAmong(runs);
+  return runs.map((run) => ({ ...run, hasHeldBack: held.has(run.id) }));
 }

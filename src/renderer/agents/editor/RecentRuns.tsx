@@ -1,5 +1,6 @@
 import { History } from 'lucide-react';
 import { Link } from 'react-router';
+import { hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
 import { runNotificationName, runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
@@ -35,7 +36,7 @@ export function RecentRuns({ agent: { id: agentId, workspaceId } }: { agent: Age
             to={runNotificationUrl(run)}
             className="grid h-9 grid-cols-[11rem_1fr_auto] items-center gap-3 px-4 first:rounded-t-3 last:rounded-b-3 hover:bg-hover"
           >
-            <RunStatusPill status={run.status} inputs={run.inputs} className="w-fit" />
+            <RunStatusPill status={run.status} hasHeldBack={hasHeldBack(run)} className="w-fit" />
             <span className="truncate">{runNotificationName(run)}</span>
             <span className="text-ink-2">
               <RelativeTime iso={run.startTime} />

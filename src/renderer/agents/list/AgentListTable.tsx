@@ -122,7 +122,7 @@ function Row({ agent, showsSettings, ...on }: { agent: ListedAgent; showsSetting
         {lastRun ? (
           <>
             <p className="truncate text-ink">{lastRun.playbookName}</p>
-            <RunStatusPill status={lastRun.status} />{' '}
+            <RunStatusPill status={lastRun.status} hasHeldBack={lastRun.hasHeldBack} />{' '}
             <RelativeTime iso={lastRun.startTime} className="text-small" />
           </>
         ) : (

@@ -162,7 +162,7 @@ const LastRun = ({ lastRun }: ListedPlaybook) => (
   <span className="flex min-w-0 flex-wrap items-center gap-x-2 text-small text-ink-2">
     {lastRun ? (
       <>
-        <RunStatusPill status={lastRun.status} />
+        <RunStatusPill status={lastRun.status} hasHeldBack={lastRun.hasHeldBack} />
         <RelativeTime iso={lastRun.startTime} />
       </>
     ) : (

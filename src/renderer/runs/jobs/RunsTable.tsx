@@ -40,7 +40,7 @@ import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import { formatCredits } from '#shared/schemas/credits.ts';
-import { ACTIVE_RUN_STATUSES, FAILED_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { ACTIVE_RUN_STATUSES, FAILED_RUN_STATUSES, hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { useRefreshRuns } from '../useRefreshRuns.ts';
 import { Elapsed } from './rows.tsx';
 import { LIST_POLL, type ListedRun } from './runAttention.ts';
@@ -203,7 +203,7 @@ function RunRow({
     // For the keyboard, the row's time is its link.
     <tr className="h-12 cursor-pointer hover:bg-hover" onClick={() => void navigate(address)}>
       <Td className={cn(isActive && 'shadow-[inset_3px_0_var(--running)]')}>
-        <RunStatusPill status={status} inputs={run.inputs} />
+        <RunStatusPill status={status} hasHeldBack={hasHeldBack(run)} />
       </Td>
       {showsWorkflow && (
         <Td title={name} className="w-[30%] max-w-0 truncate font-semibold">

@@ -92,7 +92,11 @@ export const whenItRuns = (trigger: Job['trigger']): string =>
 
 export function JobRow({ job: { name, href, trigger, latestRun, overdue, trust } }: { job: Job }) {
   const navigate = useNavigate();
-  const status = latestRun ? <RunStatusPill status={latestRun.status} /> : <TrustBar trust={trust} />;
+  const status = latestRun ? (
+    <RunStatusPill status={latestRun.status} hasHeldBack={latestRun.hasHeldBack} />
+  ) : (
+    <TrustBar trust={trust} />
+  );
   return (
     <Row
       mark={overdue ? <ReasonPill reason="overdue" /> : status}

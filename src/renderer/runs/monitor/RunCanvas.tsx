@@ -74,7 +74,7 @@ export function RunHeading({ run, before, after }: RunHeadingProps) {
       <h1 title={name} className="truncate text-head">
         {name}
       </h1>
-      {run && <RunStatusPill status={run.status} />}
+      {run && <RunStatusPill status={run.status} hasHeldBack={run.hasHeldBack} />}
       {run?.endTime && (
         <span className="text-small whitespace-nowrap text-ink-2">
           {formatElapsed(run.startTime, run.endTime)}

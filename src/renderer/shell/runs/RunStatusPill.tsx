@@ -1,5 +1,5 @@
 import { StatusPill, type StatusVariant } from '#renderer/ui/StatusPill.tsx';
-import { hasHeldBack, type RunStatus } from '#shared/schemas/runStatus.ts';
+import type { RunStatus } from '#shared/schemas/runStatus.ts';
 
 const PILLS: Record<RunStatus, { variant: StatusVariant; label: string }> = {
   queued: { variant: 'info', label: 'Queued' },
@@ -18,15 +18,15 @@ const PILLS: Record<RunStatus, { variant: StatusVariant; label: string }> = {
 
 interface RunStatusPillProps {
   status: RunStatus;
-  /** Of runs whose list knows them. */
-  inputs?: Record<string, unknown> | null;
+  /** All is done but what waits for the owner's yes. */
+  hasHeldBack?: boolean | undefined;
   className?: string;
 }
 
-export const RunStatusPill = ({ status, inputs, className }: RunStatusPillProps) => (
+export const RunStatusPill = ({ status, hasHeldBack, className }: RunStatusPillProps) => (
   <StatusPill
     {...PILLS[status]}
-    {...(status === 'completed_with_errors' && hasHeldBack({ inputs }) && { label: 'Held back' })}
+    {...(status === 'completed_with_errors' && hasHeldBack && { label: 'Held back' })}
     className={className}
   />
 );

@@ -4,8 +4,8 @@ import { getDb, hooks, isOutsideTrouble, timestamp, workflowRuns } from '#main/d
 import { eventBus, type DomainEvent } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { roomPrograms } from '#main/rooms/directory/index.ts';
+import { heldBackMark } from '#main/runtime/index.ts';
 import { EXECUTING_RUN_STATUSES, type RunStatus } from '#shared/schemas/runStatus.ts';
-import { heldBackMark } from '../../checks/heldMessages.ts';
 import { mustWait } from '../holds/hookHolds.ts';
 import { forgetMissed } from '../holds/missedSchedules.ts';
 import { subjectIdOf } from './eventSubjects.ts';

@@ -16,6 +16,8 @@ export interface AgentLastRun {
   startTime: string;
   endTime: string | null;
   cost: number;
+  /** All is done but what waits for the owner's yes. */
+  hasHeldBack: boolean;
 }
 
 /** The owner's own agents, each with what it did last. */

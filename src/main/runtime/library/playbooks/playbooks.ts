@@ -18,6 +18,8 @@ export interface PlaybookLastRun {
   startTime: string;
   endTime: string | null;
   cost: number;
+  /** All is done but what waits for the owner's yes. */
+  hasHeldBack: boolean;
 }
 
 /** The playbooks of the library, each with what came of it last. Plans and snapshots are too large for a list. */
