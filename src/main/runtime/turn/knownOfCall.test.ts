@@ -45,6 +45,28 @@ test('the question about a workflow says to whom it writes, whatever its steps a
   ]);
 });
 
+test('the question about a change of a workflow says to whom it goes on writing unasked', async () => {
+  const allowed = { tool: 'mcp_mail_send', people: ['rosa@mail.example'] };
+  const allowedMessages = [
+    { ...allowed, version: 2 },
+    { ...allowed, people: ['old@mail.example'], version: 1 },
+  ];
+  const times = { createdAt: '', lastModified: '' };
+  getDb()
+    .insert(playbooks)
+    .values({
+      id: 'beds',
+      workspaceId: 'w',
+      name: 'Beds',
+      version: 2,
+      taskConfig: { allowedMessages },
+      ...times,
+    })
+    .run();
+  const { known } = await knownOfCall('w', 'update_playbook', { id: 'beds', instructions: 'All flats.' });
+  expect(known?.about).toEqual([{ label: 'Still writes without asking to', text: 'rosa@mail.example' }]);
+});
+
 test('an act on what it names by an id alone says what that is, or where to look', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavrin-cards-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
