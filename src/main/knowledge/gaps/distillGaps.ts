@@ -1,5 +1,5 @@
 /** The pass in which a model turns the open signals into a few questions to the owner. */
-import { and, eq } from 'drizzle-orm';
+import { and, desc, eq } from 'drizzle-orm';
 import { agents, getDb, knowledgeDocs, knowledgeEntities, timestamp } from '#main/db/index.ts';
 import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -129,6 +129,8 @@ function buildKnownFacts(workspaceId: string) {
     .select({ folder: knowledgeDocs.folder, title: knowledgeDocs.title })
     .from(knowledgeDocs)
     .where(eq(knowledgeDocs.workspaceId, workspaceId))
+    // What he has just had written down is what he must not be asked for.
+    .orderBy(desc(knowledgeDocs.updatedAt))
     .limit(MAX_KNOWN_DOCUMENTS)
     .all();
   const entities = getDb()

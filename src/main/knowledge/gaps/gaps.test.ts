@@ -200,6 +200,16 @@ it('asks nothing that was remembered of the chat in which the owner said it', as
   stop();
 });
 
+it('tells the model of the newest document, however many there are', async () => {
+  const doc = { workspaceId, folder: 'General', content: 'Flour.' };
+  for (let place = 0; place < 80; place++) addKnowledgeDoc({ ...doc, title: `Old ${place}` });
+  getSqlite().exec("UPDATE knowledge_docs SET updated_at = '2021-01-01T00:00:00.000Z'");
+  addKnowledgeDoc({ ...doc, folder: 'Guidelines', title: 'Sign as Marta' });
+  signal('Which name?');
+  await distillGaps(workspaceId);
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Guidelines/Sign as Marta');
+});
+
 it('starts one pass a while after new signals', async () => {
   const stop = startGapDistills();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
