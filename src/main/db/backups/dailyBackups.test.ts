@@ -80,12 +80,25 @@ it('tells the owner when there has been no copy for days, until there is one', a
   expect(titles()).toEqual([]);
   await on(3);
   expect(titles()).toEqual([expect.stringContaining('no safety copy since')]);
+  // An update makes one of its own.
+  closeDb();
+  rmdirSync(obstacle);
+  openWorkspaceDatabase(dbPath, { appVersion: '1.1', now: () => Date.now() + 4 * DAY });
+  await on(4.1);
+  expect(titles()).toEqual([]);
+
+  mkdirSync(obstacle);
+  for (const copy of listBackups(dbPath, Date.now() + 5 * DAY)) rmSync(copy);
+  await on(1);
+  expect(titles()).toEqual([]);
+  await on(3);
+  expect(titles()).toEqual(['Your data has no safety copy yet']);
   rmdirSync(obstacle);
   await on(4);
   expect(titles()).toEqual([]);
 
   damagePage(dbPath);
-  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  openWorkspaceDatabase(dbPath, { appVersion: '1.1' });
   await on(7);
   expect(titles()).toEqual(['A part of your data file is damaged']);
 });

@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { createLogger } from '#main/log/index.ts';
@@ -29,21 +29,24 @@ const TELL_AFTER_MS = 48 * HOUR_MS;
 /** An owner who hears only after the damage that his copies ended weeks ago has lost those weeks. */
 export async function backUpOrTell(now = Date.now()): Promise<void> {
   try {
-    if (await backUpIfDue(now)) withdrawDataNotice(NO_COPY);
+    await backUpIfDue(now);
+    // An update may have made the one of today.
+    if (isDbAvailable()) withdrawDataNotice(NO_COPY);
   } catch (err) {
     log.error({ err }, 'No daily copy was made');
     if (!isDbAvailable()) return;
     const { name: dbPath } = getSqlite();
     const [newest] = listBackups(dbPath, now);
-    if (newest === undefined || now - backupTimeOf(newest).getTime() < TELL_AFTER_MS) return;
+    const since = newest === undefined ? statSync(dbPath).birthtime : backupTimeOf(newest);
+    if (now - since.getTime() < TELL_AFTER_MS) return;
     // A damaged file can't be copied, and may have become so since the start.
     expectIntegrityCheck();
     const status = await runDeferredIntegrityCheck();
     if (!isDbAvailable() || (status !== null && status !== 'ok')) return;
-    const day = backupTimeOf(newest).toLocaleDateString('en-US', { dateStyle: 'long' });
+    const day = since.toLocaleDateString('en-US', { dateStyle: 'long' });
     raiseDataNotice({
       id: NO_COPY,
-      title: `Your data has had no safety copy since ${day}`,
+      title: newest ? `Your data has had no safety copy since ${day}` : 'Your data has no safety copy yet',
       text: `Tavrin goes on trying. Check that the disk with the folder ${dirname(dbPath)} is not full and that you may change the files there.`,
     });
   }

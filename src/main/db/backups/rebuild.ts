@@ -1,7 +1,11 @@
 import { copyFileSync, existsSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
+import { createLogger } from '#main/log/index.ts';
 import { openDatabaseConnection } from '../connection/openDatabaseConnection.ts';
+import { isDamage } from '../errors.ts';
 import { deleteDatabase } from './files.ts';
+
+const log = createLogger('database-backup');
 
 interface SchemaObject {
   type: string;
@@ -49,10 +53,12 @@ function copyAll(sqlite: Database): void {
     for (const object of objects) if (object.type === type && fits(object)) sqlite.exec(object.sql);
   };
   create('table');
+  for (const { type, name, sql } of objects)
+    if (type === 'table' && isVirtual(sql)) copySettings(sqlite, name);
   // These fill the search with each row.
   create('trigger', isSearch);
   for (const { type, name, sql } of objects) {
-    if (type === 'table' && !/^create\s+virtual\b/i.test(sql)) copyRows(sqlite, name);
+    if (type === 'table' && !isVirtual(sql)) copyRows(sqlite, name);
   }
   if (sqlite.prepare(`SELECT 1 FROM damaged.sqlite_master WHERE name = 'sqlite_sequence'`).get()) {
     sqlite.exec(
@@ -64,9 +70,25 @@ function copyAll(sqlite: Database): void {
   create('trigger', (trigger) => !isSearch(trigger));
 }
 
+const isVirtual = (sql: string): boolean => /^create\s+virtual\b/i.test(sql);
+
+const quoted = (name: string): string => `"${name.replaceAll('"', '""')}"`;
+
+/** What a search makes of a match in a title stands in no statement that creates it. */
+function copySettings(sqlite: Database, search: string): void {
+  try {
+    sqlite.exec(
+      `INSERT INTO main.${quoted(search)} (${quoted(search)}, rank)
+       SELECT k, v FROM damaged.${quoted(`${search}_config`)} WHERE k <> 'version'`,
+    );
+  } catch (err) {
+    if (!isDamage(err)) throw err;
+    log.warn({ err, search }, 'The settings of a search are lost; it finds the same in another order');
+  }
+}
+
 /** By the table itself: its indexes may be what is damaged. */
 function copyRows(sqlite: Database, table: string): void {
-  const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
   const columns = sqlite
     .prepare<[string], string>(`SELECT name FROM pragma_table_info(?, 'damaged')`)
     .pluck()

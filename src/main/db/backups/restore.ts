@@ -73,7 +73,8 @@ export function repairDatabase(dbPath: string, openedAt: string): 'repaired' | '
     try {
       rebuildDatabase(dbPath, replacement);
     } catch (err) {
-      if (/^(?:SQLITE_FULL|ENOSPC)/.test(sqliteCodeOf(err))) failure = 'no_room';
+      // Where an account may fill only so much of a disk, SQLite just says that it could not write.
+      if (/^(?:SQLITE_(?:FULL|IOERR_WRITE)|ENOSPC|EDQUOT)/.test(sqliteCodeOf(err))) failure = 'no_room';
       throw err;
     }
     if (!verifyBackup(replacement)) throw new Error('The repaired database is damaged');

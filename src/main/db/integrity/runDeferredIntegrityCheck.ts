@@ -54,8 +54,18 @@ function tellOfDamage(): void {
   });
 }
 
-/** Whether a start has damage to repair that an earlier check has found. It is tried once. */
+/** Whether a start has damage to repair that an earlier check has found. It is tried once, and again when there was no room. */
 export const isRepairDue = (): boolean => isDataNoticeRaised(DAMAGED);
+
+/** Said anew after each start that could not: the owner has started Tavrin again because he was told to. */
+export function tellOfRoomForRepair(makeRoom: string): void {
+  withdrawDataNotice(DAMAGED);
+  raiseDataNotice({
+    id: DAMAGED,
+    title: 'The disk has no room to repair your data file',
+    text: `A part of the file is damaged: lists and searches may miss things, and saving may fail. ${makeRoom}, then quit Tavrin and start it again.`,
+  });
+}
 
 export function tellBeyondRepair(dbPath: string): void {
   withdrawDataNotice(DAMAGED);

@@ -63,9 +63,9 @@ it('goes back as well when the damage first shows in the copy that an update mak
 const foundAgents = () =>
   getSqlite()
     .prepare(
-      `SELECT a.name FROM fts_agents f JOIN agents a ON a.rowid = f.rowid WHERE fts_agents MATCH 'agent OR plan*'`,
+      `SELECT a.name, f.rank FROM fts_agents f JOIN agents a ON a.rowid = f.rowid
+       WHERE fts_agents MATCH 'agent OR plan*' ORDER BY f.rank, a.rowid`,
     )
-    .pluck()
     .all();
 
 it.each([
@@ -84,12 +84,36 @@ it.each([
     expect(await runDeferredIntegrityCheck()).not.toBe('ok');
     closeDb();
   }
-  expect(open(met === 'by an update' ? '2.0' : undefined).notice).toContain('so nothing is missing');
+  expect(open(met === 'by an update' ? '2.0' : undefined).notice).toContain('could read every entry');
   expect(getAppSetting('written')).toBe('weeks after the last copy');
   expect(foundAgents()).toEqual(found);
   expect(getSqlite().pragma('integrity_check', { simple: true })).toBe('ok');
   await runDeferredIntegrityCheck();
   expect(unreadDataNotices()).toHaveLength(1);
+});
+
+it('says how much room a repair needs, and repairs at the first start that has it', async () => {
+  const { dbPath, open } = installation({ updates: 0 });
+  open();
+  damagePage(dbPath, 'an index');
+  open();
+  await runDeferredIntegrityCheck();
+  for (const { id } of unreadDataNotices()) markDataNoticeRead(id);
+  closeDb();
+  const write = Database.prototype.exec;
+  const fullDisk = vi.spyOn(Database.prototype, 'exec').mockImplementation(function (
+    this: Database.Database,
+    sql,
+  ) {
+    if (sql.startsWith('INSERT INTO main')) throw new Database.SqliteError('disk is full', 'SQLITE_FULL');
+    return write.call(this, sql);
+  });
+  expect(open().notice).toContain(`Free twice the size of ${dbPath}`);
+  await runDeferredIntegrityCheck();
+  expect(unreadDataNotices()).toHaveLength(1);
+  fullDisk.mockRestore();
+  closeDb();
+  expect(open().notice).toContain('could read every entry');
 });
 
 it('tries once to repair what cannot be read, and works on', async () => {

@@ -20,7 +20,11 @@ import {
   sqliteCodeOf,
 } from '../errors.ts';
 import { raiseDataNotice } from '../integrity/dataNotices.ts';
-import { isRepairDue, tellBeyondRepair } from '../integrity/runDeferredIntegrityCheck.ts';
+import {
+  isRepairDue,
+  tellBeyondRepair,
+  tellOfRoomForRepair,
+} from '../integrity/runDeferredIntegrityCheck.ts';
 import { untoldRestore, withdrawUntoldRestore } from '../settings/lastRestore.ts';
 import { initDb, type OpenOptions } from './initDb.ts';
 
@@ -54,7 +58,7 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): voi
     if (repair === 'no_room') {
       // A safety copy may need less, and would cost all that is newer.
       throw new DatabaseOpenError(
-        `Your data file is damaged, and the disk has no room to repair it. Nothing was changed. Free twice the size of ${dbPath}, then start Tavrin again.`,
+        `Your data file is damaged, and the disk has no room to repair it. Nothing was changed. ${makeRoom(dbPath)}, then start Tavrin again.`,
       );
     }
     if (isDamage(error) && repair === 'unreadable') replaceDamagedDatabase(dbPath, at, 'damaged');
@@ -75,13 +79,18 @@ function repairOpened(dbPath: string, options: OpenOptions): void {
   initDb(dbPath, options);
   if (repair === 'repaired') tellOfRepair(dbPath, at);
   if (repair === 'unreadable') tellBeyondRepair(dbPath);
+  if (repair === 'no_room') tellOfRoomForRepair(makeRoom(dbPath));
 }
 
+const makeRoom = (dbPath: string): string => `Free twice the size of ${dbPath}`;
+
+/** What the damage has changed in an entry that can still be read, nobody can tell. */
 const tellOfRepair = (dbPath: string, at: string): boolean =>
-  tell(
-    at,
-    `Your data file was damaged. Tavrin could read all that stands in it and has written it anew, so nothing is missing. The damaged file is kept at ${quarantinedName(dbPath, at)}.`,
-  );
+  raiseDataNotice({
+    id: `repaired:${at}`,
+    title: 'Your data file was damaged and is repaired',
+    text: `Tavrin could read every entry in it. Should one be missing or older than you know it, get help with the damaged file, which is kept at ${quarantinedName(dbPath, at)}.`,
+  });
 
 /**
  * Goes by what is on the disk: the start that has replaced a database may have ended before it could tell anybody, on a
