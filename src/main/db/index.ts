@@ -24,6 +24,7 @@ export {
   withdrawDataNotice,
 } from './integrity/dataNotices.ts';
 export { runDeferredIntegrityCheck } from './integrity/runDeferredIntegrityCheck.ts';
+export { isLongOpening } from './opening/isLongOpening.ts';
 export { openWorkspaceDatabase } from './opening/openWorkspaceDatabase.ts';
 export { rfpEmailSchemaHealth, type RfpEmailSchemaHealth } from './opening/rfpEmailSchema.ts';
 export { markAllPageToursSeen } from './seeds/pageTours.ts';

@@ -12,6 +12,7 @@ import { datasetTools } from '#main/datasets/index.ts';
 import {
   closeDb,
   isDbAvailable,
+  isLongOpening,
   keepDailyBackups,
   openWorkspaceDatabase,
   runDeferredIntegrityCheck,
@@ -42,6 +43,8 @@ const log = createLogger('start-up');
 
 const projectDir = fileURLToPath(new URL('../../../', import.meta.url));
 const BACKGROUND_DELAY_MS = 500;
+/** Usually the page is there within half a second. */
+const PAGE_PATIENCE_MS = 5_000;
 /** After this long a window that has drawn nothing is one that nobody sees. */
 const UNSEEN_MS = 10_000;
 /** A keychain that takes longer is probably asking the owner, who is then told what Tavrin waits for. */
@@ -83,7 +86,16 @@ export async function openTavrin({
   closeAtLast(() => {
     if (isDbAvailable()) closeDb();
   });
-  openDatabase(dbPath);
+  const appVersion = versionIn(projectDir);
+  if (isLongOpening(dbPath, appVersion)) {
+    // The page can say so by itself once it is there.
+    const shown = early.opening.then(
+      () => {},
+      () => {},
+    );
+    await unlessQuitting(Promise.race([shown, sleep(PAGE_PATIENCE_MS, undefined, { ref: false })]));
+  }
+  openDatabase(dbPath, appVersion);
   startToolRegistry([
     ...builtInTools(env),
     ...engineTools,
@@ -156,9 +168,9 @@ function tellThatWorkGoesOn(): void {
   });
 }
 
-function openDatabase(dbPath: string): void {
+function openDatabase(dbPath: string, appVersion: string): void {
   try {
-    openWorkspaceDatabase(dbPath, { appVersion: versionIn(projectDir) });
+    openWorkspaceDatabase(dbPath, { appVersion });
   } catch (error) {
     throw new DatabaseStartError(error);
   }

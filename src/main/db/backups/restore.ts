@@ -93,6 +93,8 @@ function replaceDatabase(dbPath: string, openedAt: string, write: (replacement: 
     deleteDatabase(replacement);
     write(replacement);
     syncFile(replacement);
+    // Empty ones stay behind where it was only read last.
+    for (const file of companionsOf(replacement)) rmSync(file, { force: true });
 
     // First the log, which would otherwise be replayed into the backup.
     for (const file of companionsOf(dbPath).filter(existsSync)) {

@@ -13,17 +13,18 @@ export type DataNotice = z.infer<typeof NoticeSchema>;
 type Stored = z.infer<typeof StoredSchema>;
 
 /** Beside the database and not in it: that may be what is damaged. */
-const noticesFile = (): string => `${getSqlite().name}.notices.json`;
+const noticesFile = (dbPath: string): string => `${dbPath}.notices.json`;
 
 /** Of a database that is kept in memory only, and what a full disk has no room for. */
 const unstored = new WeakMap<object, Stored>();
 
 function readNotices(): Stored {
-  const kept = unstored.get(getSqlite());
-  if (kept) return kept;
-  const file = noticesFile();
+  return unstored.get(getSqlite()) ?? storedNotices(getSqlite().name);
+}
+
+function storedNotices(dbPath: string): Stored {
   try {
-    return StoredSchema.parse(JSON.parse(readFileSync(file, 'utf8')));
+    return StoredSchema.parse(JSON.parse(readFileSync(noticesFile(dbPath), 'utf8')));
   } catch {
     return [];
   }
@@ -33,7 +34,7 @@ function readNotices(): Stored {
 function writeNotices(notices: Stored): boolean {
   unstored.set(getSqlite(), notices);
   if (getSqlite().memory) return false;
-  const file = noticesFile();
+  const file = noticesFile(getSqlite().name);
   try {
     writeFileSync(`${file}.partial`, JSON.stringify(notices));
     renameSync(`${file}.partial`, file);
@@ -61,9 +62,9 @@ export function withdrawDataNotice(noticeId: string): void {
   if (notices.some(({ id }) => id === noticeId)) writeNotices(notices.filter(({ id }) => id !== noticeId));
 }
 
-/** Also one that the owner has read. */
-export const isDataNoticeRaised = (noticeId: string): boolean =>
-  readNotices().some(({ id }) => id === noticeId);
+/** Also one that the owner has read. Of a database that is not open yet when its path is given. */
+export const isDataNoticeRaised = (noticeId: string, dbPath?: string): boolean =>
+  (dbPath === undefined ? readNotices() : storedNotices(dbPath)).some(({ id }) => id === noticeId);
 
 export const unreadDataNotices = (): DataNotice[] =>
   readNotices().flatMap(({ isRead, ...notice }) => (isRead ? [] : notice));

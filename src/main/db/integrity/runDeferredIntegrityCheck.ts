@@ -35,14 +35,18 @@ export async function runDeferredIntegrityCheck(): Promise<string | null> {
     const [status = 'ok'] = problems;
     if (status !== 'ok') log.error(`[db] deferred quick_check failed: ${problems.join(', ')}`);
     if (!sqlite.open) return status;
-    if (status === 'ok') {
-      for (const trouble of [DAMAGED, BEYOND_REPAIR]) withdrawDataNotice(trouble);
-    } else tellOfDamage();
+    if (status === 'ok') withdrawDamage();
+    else tellOfDamage();
     return status;
   } catch (err) {
     log.warn({ err }, '[db] deferred quick_check could not run (non-fatal):');
     return null;
   }
+}
+
+/** Once the file is found sound, or a sound one stands in its place: the next start would repair that again. */
+export function withdrawDamage(): void {
+  for (const trouble of [DAMAGED, BEYOND_REPAIR]) withdrawDataNotice(trouble);
 }
 
 function tellOfDamage(): void {
@@ -55,7 +59,7 @@ function tellOfDamage(): void {
 }
 
 /** Whether a start has damage to repair that an earlier check has found. It is tried once, and again when there was no room. */
-export const isRepairDue = (): boolean => isDataNoticeRaised(DAMAGED);
+export const isRepairDue = (dbPath?: string): boolean => isDataNoticeRaised(DAMAGED, dbPath);
 
 /** Said anew after each start that could not: the owner has started Tavrin again because he was told to. */
 export function tellOfRoomForRepair(makeRoom: string): void {

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { listBackups } from '../backups/files.ts';
@@ -10,6 +10,7 @@ import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.
 import { runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
+import { isLongOpening } from './isLongOpening.ts';
 import { explain, openWorkspaceDatabase } from './openWorkspaceDatabase.ts';
 
 afterEach(closeDb);
@@ -84,7 +85,11 @@ it.each([
     expect(await runDeferredIntegrityCheck()).not.toBe('ok');
     closeDb();
   }
-  expect(open(met === 'by an update' ? '2.0' : undefined).notice).toContain('could read every entry');
+  const version = met === 'by an update' ? '2.0' : `1.${updates}`;
+  expect(isLongOpening(dbPath, version)).toBe(true);
+  expect(open(version).notice).toContain('could read every entry');
+  expect(isLongOpening(dbPath, version)).toBe(false);
+  expect(readdirSync(dirname(dbPath)).filter((name) => name.includes('restoring'))).toEqual([]);
   expect(getAppSetting('written')).toBe('weeks after the last copy');
   expect(foundAgents()).toEqual(found);
   expect(getSqlite().pragma('integrity_check', { simple: true })).toBe('ok');

@@ -24,6 +24,7 @@ import {
   isRepairDue,
   tellBeyondRepair,
   tellOfRoomForRepair,
+  withdrawDamage,
 } from '../integrity/runDeferredIntegrityCheck.ts';
 import { untoldRestore, withdrawUntoldRestore } from '../settings/lastRestore.ts';
 import { initDb, type OpenOptions } from './initDb.ts';
@@ -85,12 +86,14 @@ function repairOpened(dbPath: string, options: OpenOptions): void {
 const makeRoom = (dbPath: string): string => `Free twice the size of ${dbPath}`;
 
 /** What the damage has changed in an entry that can still be read, nobody can tell. */
-const tellOfRepair = (dbPath: string, at: string): boolean =>
+function tellOfRepair(dbPath: string, at: string): void {
+  withdrawDamage();
   raiseDataNotice({
     id: `repaired:${at}`,
     title: 'Your data file was damaged and is repaired',
     text: `Tavrin could read every entry in it. Should one be missing or older than you know it, get help with the damaged file, which is kept at ${quarantinedName(dbPath, at)}.`,
   });
+}
 
 /**
  * Goes by what is on the disk: the start that has replaced a database may have ended before it could tell anybody, on a
@@ -106,6 +109,7 @@ function initAndTell(dbPath: string, options: OpenOptions): void {
     );
   }
   const restore = untoldRestore();
+  if (restore) withdrawDamage();
   if (restore && tell(restore.restoredAt, restore.untold)) withdrawUntoldRestore();
 }
 

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { toast } from 'sonner';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
@@ -15,13 +15,35 @@ import { WelcomeCeremony } from './WelcomeCeremony.tsx';
 /** Lets only a signed-in owner through to the screens. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { data: status, isFetched } = useSignInStatus();
-  if (!isFetched) return null;
+  if (!isFetched) return <Opening />;
   if (status?.keychainHold) return <KeychainGate isLocked={status.keychainHold === 'locked'} />;
   if (!status?.user || status.tier === 'anonymous') return <LoginWall />;
   return (
     <LegalConsentGate>
       <WelcomeCeremony>{children}</WelcomeCeremony>
     </LegalConsentGate>
+  );
+}
+
+/** Far more than a usual start takes. */
+const SLOW_MS = 3_000;
+
+/** Nothing is answered while a large data file is repaired, unpacked or brought up to date. Who ends Tavrin then begins anew. */
+function Opening() {
+  const [isSlow, setIsSlow] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsSlow(true), SLOW_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!isSlow) return null;
+  return (
+    <GatePage>
+      <h1 className="text-page">Opening your data</h1>
+      <p role="status" className="mt-3 text-ink-2">
+        After an update or a repair this can take a few minutes. Leave Tavrin open: it goes on by itself.
+      </p>
+      <Spinner className="mt-6 text-running-ink" />
+    </GatePage>
   );
 }
 

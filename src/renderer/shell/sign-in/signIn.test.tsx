@@ -27,10 +27,17 @@ function SignOut() {
 beforeEach(() => localStorage.setItem(WELCOME_FLAG, '1'));
 afterEach(() => localStorage.clear());
 
-test('nothing is shown until the account is known', async () => {
-  const { screen, main } = await renderInWindow(screens);
+test('nothing is shown until the account is known, but for a word when that takes long', async () => {
+  const opened = Promise.withResolvers<SignInStatus>();
+  const { screen, main } = await renderInWindow(screens, {
+    answers: { 'auth.getStatus': () => opened.promise, 'auth.getTermsConsent': () => accepted },
+  });
   await vi.waitFor(() => expect(main.calls.map((call) => call.path)).toContain('auth.getStatus'));
   expect(screen.container.textContent).toBe('');
+  await expect.element(screen.getByRole('heading', { name: 'Opening your data' })).toBeVisible();
+  opened.resolve(signedIn);
+  await expect.element(screen.getByText('The screens')).toBeVisible();
+  await expect.element(screen.getByText('Opening your data')).not.toBeInTheDocument();
 });
 
 test.each([
