@@ -7,6 +7,7 @@ import {
   followWaitingChats,
   getChatMessages,
   getChatMessageTrace,
+  hasArrived,
   listChatSessions,
   routeAgent,
   sendChatMessage,
@@ -74,6 +75,17 @@ export const chatRouter = router({
     await deleteChatSession(input.id);
     return { success: true };
   }),
+
+  hasArrived: procedure
+    .input(
+      z.object({
+        workspaceId: z.string(),
+        sessionId: z.string().nullable(),
+        content: z.string(),
+        sentAt: z.string(),
+      }),
+    )
+    .query(({ input }) => hasArrived(input)),
 
   getMessages: procedure
     .input(z.object({ sessionId: z.string(), from: z.string().optional() }))

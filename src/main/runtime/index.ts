@@ -3,6 +3,7 @@ export {
   chatHistory,
   getChatMessages,
   getChatMessageTrace,
+  hasArrived,
   isOnPrivateRoute,
   type ListedChatMessage,
 } from './chat/chatMessages.ts';

@@ -13,7 +13,7 @@ import { MAX_USER_MESSAGE_LENGTH } from '#main/lib/index.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import { savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
 import { agentRuntime } from '../theRuntime.ts';
-import { getChatMessages } from './chatMessages.ts';
+import { getChatMessages, hasArrived } from './chatMessages.ts';
 import { newestMessages } from './newestMessages.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 import { routeAgent } from './routeAgent.ts';
@@ -51,6 +51,18 @@ async function startStalledTurn(content: string): Promise<void> {
 const texts = (from?: string) => getChatMessages(SESSION, from).map(({ content }) => content);
 const lastRequest = () => JSON.stringify(models.requests.at(-1)?.body.messages);
 const forMemory = () => newestMessages(SESSION, 8).map(({ content }) => content);
+
+test('tells a message that has arrived from the same words of another day', async () => {
+  const before = timestamp();
+  await exchange('Yes', 'Done');
+  const sent = { workspaceId: 'w', content: 'Yes', sentAt: before };
+  expect(hasArrived({ ...sent, sessionId: SESSION })).toBe(true);
+  expect(hasArrived({ ...sent, sessionId: null })).toBe(true);
+  expect(hasArrived({ ...sent, sessionId: SESSION, content: 'No' })).toBe(false);
+  const later = timestamp(Date.now() + 1000);
+  for (const sessionId of [SESSION, null])
+    expect(hasArrived({ ...sent, sessionId, sentAt: later })).toBe(false);
+});
 
 describe.each([false, true])('incognito: %s', (incognito) => {
   beforeEach(() => void getDb().update(chatSessions).set({ incognito }).run());

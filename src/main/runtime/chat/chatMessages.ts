@@ -1,8 +1,8 @@
-import { and, asc, desc, eq, inArray, isNotNull, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, gte, inArray, isNotNull, sql } from 'drizzle-orm';
 import { CADENCE_PREFILL } from '#main/contracts/planAuthoring.ts';
-import { chatMessages, getDb } from '#main/db/index.ts';
+import { chatMessages, chatSessions, getDb } from '#main/db/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
-import { messagesForModel } from '#main/lib/index.ts';
+import { messagesForModel, screenMessage } from '#main/lib/index.ts';
 import { findChatSession } from './chatSessions.ts';
 import { incognitoChatStore, type ChatMessage } from './IncognitoChatStore.ts';
 import { tellHistory } from './toldTurns.ts';
@@ -23,6 +23,31 @@ export interface ListedChatMessage extends ChatMessage {
   traceOmitted: boolean;
   /** The store could not take it yet. It is lost if Tavrin is closed before it can. */
   unsaved?: true;
+}
+
+export interface SentMessage {
+  workspaceId: string;
+  /** Null for one that began a chat. */
+  sessionId: string | null;
+  content: string;
+  sentAt: string;
+}
+
+/** Whether the owner's message has come to stand in its chat. A window that ends on the way is not told. */
+export function hasArrived({ workspaceId, sessionId, content, sentAt }: SentMessage): boolean {
+  const begun = getDb()
+    .select({ id: chatSessions.id })
+    .from(chatSessions)
+    .where(and(eq(chatSessions.workspaceId, workspaceId), gte(chatSessions.updatedAt, sentAt)))
+    .all();
+  const ids = sessionId === null ? begun.map(({ id }) => id) : [sessionId];
+  const isSame = and(
+    inArray(chatMessages.sessionId, ids),
+    gte(chatMessages.createdAt, sentAt),
+    eq(chatMessages.role, 'user'),
+    eq(chatMessages.content, screenMessage(content)),
+  );
+  return getDb().select({ id: chatMessages.id }).from(chatMessages).where(isSame).get() !== undefined;
 }
 
 /**

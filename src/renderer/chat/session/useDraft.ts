@@ -59,20 +59,39 @@ const before = (draft: Draft) => (typed: Draft) => ({
 const drafts = createStore<Record<string, Draft>>(() => ({}));
 const screens = new Set<object>();
 
-/** What was on its way when the window before this one ended may never have arrived: it is offered again. */
-function takeUpSending(): void {
-  for (const { key, draft } of sendingLeft()) {
-    storeDraft(draft, before(readDraft(key))(readDraft(draft)));
+/** Of a message on its way, beside the draft: by it the main process finds the message. */
+interface Sending extends Draft {
+  to?: { workspaceId: string; sessionId: string | null; sentAt: string };
+}
+
+const takingUp = new Set<string>();
+
+/**
+ * What was on its way when the window before this one ended is offered again, unless it has arrived: whoever finds it in
+ * the composer sends it a second time.
+ */
+async function takeUpSending(
+  hasArrived: (message: NonNullable<Sending['to']> & { content: string }) => Promise<boolean>,
+) {
+  const left = sendingLeft().filter(({ key }) => !takingUp.has(key));
+  for (const { key } of left) takingUp.add(key);
+  for (const { key, draft } of left) {
+    const { to, ...sent }: Sending = readDraft(key);
+    const isThere =
+      to !== undefined && (await hasArrived({ ...to, content: sent.content }).catch(() => false));
+    if (!isThere) {
+      const next = before(sent)(drafts.getState()[draft] ?? readDraft(draft));
+      drafts.setState({ [draft]: next });
+      storeDraft(draft, next);
+    }
     keepUnsent(key, undefined);
+    takingUp.delete(key);
   }
 }
 
 /** What is stored counts for a new visit: the owner may have signed out meanwhile. */
 function beginVisit(): object {
-  if (screens.size === 0) {
-    takeUpSending();
-    drafts.setState({}, true);
-  }
+  if (screens.size === 0) drafts.setState({}, true);
   return {};
 }
 
@@ -86,8 +105,9 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
   const [screen] = useState(beginVisit);
   useEffect(() => {
     screens.add(screen);
+    void takeUpSending((message) => utils.client.chat.hasArrived.query(message));
     return () => void screens.delete(screen);
-  }, [screen]);
+  }, [screen, utils]);
   const shownKey = draftKey(workspaceId, activeSessionId);
   const stored = useMemo(() => readDraft(shownKey), [shownKey]);
   const { content, mentions, excludedContextIds } = useStore(drafts, (all) => all[shownKey]) ?? stored;
@@ -143,7 +163,11 @@ export function useDraft(activeSessionId: string | null, pinnedId: string | unde
       /** Until the answered function is called, a window that ends does not take the message along. */
       keepSending(draft: Draft, sessionId: string | null): () => void {
         const key = sendingKey(workspaceId, sessionId);
-        if (mayStore(sessionId)) storeDraft(key, draft);
+        const sending: Sending = {
+          ...draft,
+          to: { workspaceId, sessionId, sentAt: new Date().toISOString() },
+        };
+        if (mayStore(sessionId)) storeDraft(key, sending);
         return () => keepUnsent(key, undefined);
       },
       forget: (sessionId: string) => void change(sessionId, () => EMPTY),

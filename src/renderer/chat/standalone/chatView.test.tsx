@@ -105,6 +105,27 @@ describe('a draft', () => {
     expect(JSON.stringify(localStorage)).not.toContain('invoices');
   });
 
+  it.each([
+    { arrived: true, offered: '' },
+    { arrived: false, offered: 'Pay the baker' },
+  ])(
+    'is offered again after its window ended only if it never arrived: $arrived',
+    async ({ arrived, offered }) => {
+      const ended = {
+        content: 'Pay the baker',
+        mentions: [],
+        excludedContextIds: [],
+        to: { workspaceId: 'default', sessionId: 's1', sentAt: now },
+      };
+      const key = 'tavrin-draft:default:s1:sending:an-older-window:1';
+      localStorage.setItem(key, JSON.stringify(ended));
+      const { field, inputs } = await openChat({ ...answers, 'chat.hasArrived': () => arrived });
+      await vi.waitFor(() => expect(localStorage.getItem(key)).toBeNull());
+      expect(inputs('chat.hasArrived')).toEqual([{ ...ended.to, content: 'Pay the baker' }]);
+      await expect.element(field).toHaveValue(offered);
+    },
+  );
+
   it('gets the file that was picked for it, whichever chat is open by then', async () => {
     useUIStore.setState({ activeChatSessionId: null });
     const picked = Promise.withResolvers();
