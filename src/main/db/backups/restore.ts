@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { constants, copyFileSync, existsSync, linkSync, renameSync, rmSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { createLogger } from '#main/log/index.ts';
-import { sqliteCodeOf } from '../errors.ts';
+import { isOutsideTrouble, sqliteCodeOf } from '../errors.ts';
 import { noteRestore } from '../settings/lastRestore.ts';
 import { timestamp } from '../timestamp.ts';
 import {
@@ -66,20 +66,32 @@ export const restoreBackup = (
     log.info({ backup, dbPath }, 'Restoring the database from a backup');
   });
 
+/** What became of a repair. What is blocked may succeed at the next start, since only a program or a right is in the way. */
+type Repair = 'repaired' | 'unreadable' | 'no_room' | 'blocked';
+
 /** Puts a sound database with the same rows in place of a damaged one, where all of them can be read. */
-export function repairDatabase(dbPath: string, openedAt: string): 'repaired' | 'unreadable' | 'no_room' {
-  let failure: 'unreadable' | 'no_room' = 'unreadable';
+export function repairDatabase(dbPath: string, openedAt: string): Repair {
+  let failure: Repair = 'blocked';
   const isRepaired = replaceDatabase(dbPath, openedAt, (replacement) => {
     try {
       rebuildDatabase(dbPath, replacement);
     } catch (err) {
-      // Where an account may fill only so much of a disk, SQLite just says that it could not write.
-      if (/^(?:SQLITE_(?:FULL|IOERR_WRITE)|ENOSPC|EDQUOT)/.test(sqliteCodeOf(err))) failure = 'no_room';
+      failure = failureOf(err);
       throw err;
     }
-    if (!verifyBackup(replacement)) throw new Error('The repaired database is damaged');
+    if (verifyBackup(replacement)) return;
+    failure = 'unreadable';
+    throw new Error('The repaired database is damaged');
   });
   return isRepaired ? 'repaired' : failure;
+}
+
+function failureOf(error: unknown): Repair {
+  const code = sqliteCodeOf(error);
+  // Where an account may fill only so much of a disk, SQLite just says that it could not write.
+  if (/^(?:SQLITE_(?:FULL|IOERR_WRITE)|ENOSPC|EDQUOT)/.test(code)) return 'no_room';
+  // A disk that cannot read the file any more says EIO.
+  return isOutsideTrouble(error) || /^E(?!IO$)/.test(code) ? 'blocked' : 'unreadable';
 }
 
 /**

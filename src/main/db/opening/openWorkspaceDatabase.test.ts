@@ -1,8 +1,16 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
-import { listBackups } from '../backups/files.ts';
+import { listBackups, openTimestamp, quarantinedName } from '../backups/files.ts';
 import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
 import { damagePage } from '../damagePage.fixture.ts';
 import { DatabaseOpenError, PreMigrationBackupFailedError } from '../errors.ts';
@@ -119,6 +127,21 @@ it('says how much room a repair needs, and repairs at the first start that has i
   fullDisk.mockRestore();
   closeDb();
   expect(open().notice).toContain('could read every entry');
+});
+
+it('goes back to no old copy when another program is in the way of a repair', () => {
+  const { dbPath, open } = installation({ updates: 1 });
+  open();
+  setAppSetting('written', 'weeks after the last copy');
+  damagePage(dbPath, 'an index');
+  const now = Date.now();
+  const obstacle = quarantinedName(dbPath, openTimestamp(now));
+  mkdirSync(obstacle);
+  const update = () => openWorkspaceDatabase(dbPath, { appVersion: '2.0', now: () => now });
+  expect(update).toThrow('Nothing was changed. Close other programs');
+  rmdirSync(obstacle);
+  update();
+  expect(getAppSetting('written')).toBe('weeks after the last copy');
 });
 
 it('tries once to repair what cannot be read, and works on', async () => {

@@ -62,6 +62,11 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): voi
         `Your data file is damaged, and the disk has no room to repair it. Nothing was changed. ${makeRoom(dbPath)}, then start Tavrin again.`,
       );
     }
+    if (repair === 'blocked') {
+      throw new DatabaseOpenError(
+        `Your data file is damaged, and Tavrin could not put the repaired one in its place. Nothing was changed. Close other programs that use the folder ${dirname(dbPath)}, then start Tavrin again.`,
+      );
+    }
     if (isDamage(error) && repair === 'unreadable') replaceDamagedDatabase(dbPath, at, 'damaged');
     try {
       initAndTell(dbPath, options);
@@ -80,6 +85,8 @@ function repairOpened(dbPath: string, options: OpenOptions): void {
   initDb(dbPath, options);
   if (repair === 'repaired') tellOfRepair(dbPath, at);
   if (repair === 'unreadable') tellBeyondRepair(dbPath);
+  // The check that follows tells of it anew, and the next start tries again.
+  if (repair === 'blocked') withdrawDamage();
   if (repair === 'no_room') tellOfRoomForRepair(makeRoom(dbPath));
 }
 
