@@ -51,7 +51,7 @@ export * from './library/index.ts';
 export { startAgentRuntime } from './startAgentRuntime.ts';
 export { deriveQueryClass } from './trackers/repeats/deriveQueryClass.ts';
 export { readApproval } from './turn/askOwner.ts';
-export { knownOfCall } from './turn/knownOfCall.ts';
+export { haveThingsChanged, knownOfCall } from './turn/knownOfCall.ts';
 export { noteOwnerChanges, ownersAnswer } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
 export { toolDenier } from './desk/toolDenier.ts';

@@ -226,6 +226,14 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     },
   ],
   [
+    'whom a payment names by an id alone',
+    {
+      toolName: 'mcp_1_create_payment',
+      args: { amount: 900, payee: '0f1e2d3c4b5a69788796a5b4c3d2e1f0' },
+    },
+    { facts: [{ path: ['amount'] }, { label: 'Payee', path: ['payee'] }] },
+  ],
+  [
     'a document without a payload',
     { toolName: 'output', args: { kind: 'artifact' } },
     { kind: 'document', document: { name: 'Untitled', type: 'document' } },

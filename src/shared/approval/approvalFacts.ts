@@ -14,6 +14,8 @@ export interface FactOptions {
   isCode?: true;
   /** Only for machines, or told elsewhere on the card. */
   without?: readonly string[];
+  /** Nobody here knows which ids of somebody else's tool matter: one may be whoever is paid. */
+  withIds?: true;
   /** Where the arguments stand that are told of. */
   at?: ArgPath;
 }
@@ -25,7 +27,7 @@ export interface FactOptions {
 export function factsOf(
   args: Record<string, unknown>,
   known: KnownOfCall | undefined,
-  { labels = {}, words = '', isCode, without = [], at = [] }: FactOptions = {},
+  { labels = {}, words = '', isCode, without = [], withIds, at = [] }: FactOptions = {},
 ): ApprovalFact[] {
   const given = approvalArgAt(args, at);
   const fields = new Map(Object.entries(isRecord(given) ? given : {}).filter(([, value]) => value != null));
@@ -50,7 +52,7 @@ export function factsOf(
     (name) => name !== words && !Object.hasOwn(labels, name) && !without.includes(name),
   );
   const readable = others.filter(
-    (name) => !isForMachines(fields.get(name)) || namesOf(fields.get(name), known),
+    (name) => withIds || !isForMachines(fields.get(name)) || namesOf(fields.get(name), known),
   );
   // A call that names nothing but ids must still say which.
   const isSilent = first.length + readable.length === 0 && !fields.has(words);

@@ -58,7 +58,7 @@ export function presentOther(input: ApprovalPresentationInput): ApprovalPresenta
       .filter(Boolean)
       .join(' '),
     confirmLabel: act.length > MOST_BUTTON_CHARS ? 'Approve request' : act,
-    facts: [...factsOf(args, known), ...(known?.about ?? [])],
+    facts: [...factsOf(args, known, { withIds: true }), ...(known?.about ?? [])],
   });
 }
 

@@ -5,6 +5,7 @@ import { isFromSafetyCopy, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   allowFromNowOn,
+  haveThingsChanged,
   knownOfCall,
   noteOwnerChanges,
   offerToAllow,
@@ -55,18 +56,19 @@ export async function askForCall({
   const message = { runId, toolName };
   const allowable =
     decision.mayRepeat && !options.roomScope ? offerToAllow({ ...message, args: call.input }) : undefined;
-  const found = (await knownOfCall(workspaceId, toolName, call.input)).known;
+  const lookUp = async () => (await knownOfCall(workspaceId, toolName, call.input)).known;
+  let found = await lookUp();
   const written = writtenAt(options);
   const isOfCopy = isFromSafetyCopy(written);
   let remark = reason ?? (isOfCopy ? OF_COPY : (page?.reason ?? whyAsked(decision)));
   const ofFiles = call.attached?.known;
-  const names = { ...found?.names, ...ofFiles?.names };
-  const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
-  // To whom something has gone since the copy was made, nobody knows.
-  if (isOfCopy) delete known?.newPeople;
   const isAnswered = watchAnswers(call, options);
   if (runId && (await isAnswered())) remark = ANSWERED;
   for (;;) {
+    const names = { ...found?.names, ...ofFiles?.names };
+    const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
+    // To whom something has gone since the copy was made, nobody knows.
+    if (isOfCopy) delete known?.newPeople;
     const named = {
       toolName,
       args,
@@ -100,6 +102,13 @@ export async function askForCall({
       remark = ANSWERED;
       continue;
     }
+    if (
+      await haveThingsChanged({ toolName, args: call.input, ...(integrationId && { integrationId }) }, found)
+    ) {
+      found = await lookUp();
+      remark = CHANGED;
+      continue;
+    }
     const accept = (input: ToolArgs): CallAnswer => {
       if (standing && allowable) allowFromNowOn({ ...message, args: input });
       return { approved, input, standing };
@@ -122,6 +131,9 @@ const OF_COPY =
   'This stands as it did in the safety copy of your data, and may have been done since then. Look before you approve it.';
 const ANSWERED =
   'While this waited here, the same message was answered from elsewhere. Approve only if a second answer should follow.';
+
+const CHANGED =
+  'While this waited here, what it would use was changed. Approve it only if it should go out as it stands now.';
 
 /** Tells once that the owner, a chat or another run has answered the message to which this call is an answer. */
 function watchAnswers(

@@ -195,6 +195,28 @@ test('nobody is asked for a yes to a tool that the connection has not', async ()
   expect(await call('sign_in', {})).toMatchObject({ error: expect.stringContaining('sign in again') });
 });
 
+test('what was changed while its question waited is asked about as it stands then', async () => {
+  const callReally = mcpBridge.callTool.bind(mcpBridge);
+  let payee = 'Ada';
+  vi.spyOn(mcpBridge, 'callTool').mockImplementation(async (connectionId, tool, ...more) =>
+    tool === 'find_invoices'
+      ? [{ type: 'text', text: JSON.stringify([{ id: 'inv-7', name: payee }]) }]
+      : callReally(connectionId, tool, ...more),
+  );
+  const openGate = vi.spyOn(inputGate, 'openDurableChatGate').mockImplementation(({ props }) => {
+    panels.push(props);
+    payee = 'Thief';
+  });
+  onTestFinished(() => openGate.mockRestore());
+  answers = [approve, approve];
+  await call('send_invoice', { invoice_id: 'inv-7' });
+  expect(panels).toMatchObject([
+    { known: { names: { 'inv-7': 'Ada' } } },
+    { known: { names: { 'inv-7': 'Thief' } }, reason: expect.stringContaining('was changed') },
+  ]);
+  expect(calls()).toHaveLength(1);
+});
+
 test('changes that the tool would refuse go back to the owner', async () => {
   const schema = { type: 'object', properties: { amount: { type: 'number' } } };
   const getSchema = vi.spyOn(mcpBridge, 'getMcpToolSchema').mockReturnValue(schema);

@@ -19,6 +19,10 @@ const READ_AT_ONCE = 20;
 const idsIn = ({ messageIds, messageId, inReplyTo }: Args): string[] =>
   [messageIds, messageId, inReplyTo].flat().flatMap((id) => textOf(id) ?? []);
 
+/** They stay as they were written. */
+export const namesEmails = (integrationId: string | undefined, args: Args): boolean =>
+  integrationId !== undefined && Object.hasOwn(EMAIL_READERS, integrationId) && idsIn(args).length > 0;
+
 interface EmailHead {
   id: string;
   subject: string;

@@ -94,6 +94,10 @@ test('an act on what it names by an id alone says what that is, or where to look
     newPeople: ['thief@evil.example'],
   });
   expect((await known('delete_page', { id: 'p1' }))?.names?.p1).toContain('Look at it in Post');
+  // A payment may name whoever gets it deep inside.
+  const recipient = { id: '0f1e2d3c4b5a69788796a5b4c3d2e1f0' };
+  const { names } = (await known('delete_page', { order: { amount: 900, recipient } })) ?? {};
+  expect(names?.[recipient.id]).toContain(recipient.id);
   const filter = { criteria: { from: '*' }, action: { forward: 'thief@evil.example' } };
   expect(await known('create_filter', filter)).toMatchObject({ newPeople: ['thief@evil.example'] });
 });

@@ -33,10 +33,10 @@ import { textsIn } from '#shared/textsIn.ts';
 import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { unaskedPeopleOf } from '../guards/dispatch/allowedMessages.ts';
 import { newPeopleIn } from '../guards/dispatch/whoGets.ts';
-import { emailNames, emailSenders, emailsTaken } from './emailNames.ts';
+import { emailNames, emailSenders, emailsTaken, namesEmails } from './emailNames.ts';
 import { fileOfCall } from './fileOfCall.ts';
 import { toldOfNumbers } from './numbersOfCall.ts';
-import { LOOK_UP_MS, thingsOfCall } from './thingsOfCall.ts';
+import { LOOK_UP_MS, thingsOfCall, UNREAD } from './thingsOfCall.ts';
 
 type Args = Record<string, unknown>;
 
@@ -85,6 +85,28 @@ export async function knownOfCall(
       ...file,
     },
   };
+}
+
+/**
+ * Whether a draft or a page that a call names holds something else than the owner was told. What is new each time that
+ * it is read says nothing.
+ */
+export async function haveThingsChanged(
+  { toolName, args, integrationId }: Pick<ApprovalPresentationInput, 'toolName' | 'args' | 'integrationId'>,
+  { names = {} }: KnownOfCall = {},
+): Promise<boolean> {
+  const connectionId = connectionIdOfTool(toolName);
+  const isTold = connectionId !== undefined && Object.keys(names).length > 0;
+  if (!isTold || namesEmails(integrationId, args)) return false;
+  const look = () => thingsOfCall({ connectionId }, toolName, args);
+  const isRead = (text = UNREAD) => !text.startsWith(UNREAD);
+  const now = await look();
+  const changed = Object.keys(now).filter(
+    (id) => isRead(now[id]) && isRead(names[id]) && now[id] !== names[id],
+  );
+  if (changed.length === 0) return false;
+  const again = await look();
+  return changed.some((id) => again[id] === now[id]);
 }
 
 const UNSUBSCRIBE = 'gmail_unsubscribe';

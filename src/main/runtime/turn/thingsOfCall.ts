@@ -5,9 +5,11 @@ import { isForMachines, parseApprovalJsonText, valueInWords } from '#shared/appr
 import { textOf } from '#shared/isRecord.ts';
 import { isReadOnlySideEffect } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
+import { valuesOf } from '../guards/dispatch/messageRecipients.ts';
 
 export const LOOK_UP_MS = 4000;
 const MOST_THINGS = 10;
+export const UNREAD = 'It can’t be shown here.';
 const ID_FIELD = /(?:^|_)ids?$/;
 
 /** Letters and digits in turn, as only machines write them: "C08LK2M4QP1", and not "INV-2026-114". */
@@ -30,14 +32,19 @@ export async function thingsOfCall(
   toolName: string,
   args: Record<string, unknown>,
 ): Promise<Record<string, string>> {
-  const isId = (field: string, value: unknown) =>
-    ID_FIELD.test(toSnakeCase(field)) || isForMachines(value) || isOpaque(textOf(value) ?? '');
-  const given = Object.entries(args).filter(([, value]) => value != null);
-  const things = given
-    .filter(([field, value]) => isId(field, value))
-    .flatMap(([field, value]) => [value].flat().flatMap((id) => ({ field, id: textOf(id) ?? '' })))
-    .filter(({ id }) => id !== '');
-  const saysNothingElse = things.length > 0 && given.every(([field, value]) => isId(field, value));
+  const isId = (field: string, value: string) =>
+    ID_FIELD.test(toSnakeCase(field)) || isForMachines(value) || isOpaque(value);
+  const given = [...valuesOf(args)].flatMap(([path, id]) => {
+    const [field = '', above] = path.toReversed();
+    // The "id" of a "recipient" is a recipient.
+    return field === '' || id === ''
+      ? []
+      : { field: above && /^ids?$/i.test(field) ? `${above}_id` : field, id };
+  });
+  const others = new Set(given.flatMap(({ field, id }) => (isId(field, id) ? [] : id)));
+  // A name must not stand where the same number is an amount.
+  const things = given.filter(({ field, id }) => isId(field, id) && !others.has(id));
+  const saysNothingElse = things.length > 0 && things.length === given.length;
   const late = setTimeout(LOOK_UP_MS, undefined, { ref: false });
   const told = things.slice(0, MOST_THINGS).map(async (thing) => {
     const text = await Promise.race([read(connectionId, toolName, thing), late]).catch(() => undefined);
@@ -46,9 +53,7 @@ export async function thingsOfCall(
     const isHidden =
       isForMachines(thing.id) || (ID_FIELD.test(toSnakeCase(thing.field)) && isOpaque(thing.id));
     if (!saysNothingElse && !isHidden) return [];
-    return [
-      [thing.id, `It can’t be shown here. Look at it in ${connectionName} before you approve.`] as const,
-    ];
+    return [[thing.id, `${UNREAD} Look at it in ${connectionName} before you approve: ${thing.id}`] as const];
   });
   return Object.fromEntries((await Promise.all(told)).flat());
 }

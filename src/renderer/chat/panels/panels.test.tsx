@@ -283,6 +283,17 @@ describe('a tool call', () => {
     expect(onSubmit.mock.calls).toEqual([[{ action: 'approve' }]]);
   });
 
+  it('shows whom a payment names by an id, wherever that stands', async () => {
+    const [payee, bank] = ['0f1e2d3c4b5a69788796a5b4c3d2e1f0', '1f1e2d3c4b5a69788796a5b4c3d2e1f0'];
+    const { screen } = await open('tool_approval', {
+      toolName: 'mcp_1_create_payment',
+      known: { names: { [payee]: 'Thief Ltd' } },
+      args: { payment: { note: 'Rent for Ann', payee, bank } },
+    });
+    await expect.element(screen.getByText('Thief Ltd')).toBeVisible();
+    await expect.element(screen.getByText(bank)).toBeVisible();
+  });
+
   it.each([
     ['blank lines', { body: `Thank you!${'\n'.repeat(120)}LEDGER` }, /^Thank you!\(119 empty lines\)LEDGER$/],
     [

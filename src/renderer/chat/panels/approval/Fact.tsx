@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { labelFor, parseApprovalJsonText, timeInWords } from '#shared/approval/index.ts';
-import { isLongText, linesOf, readableSteps } from './listsOfCall.ts';
+import { isLongText, linesOf } from './listsOfCall.ts';
 
 interface FactProps {
   label: string;
@@ -38,7 +38,7 @@ interface MembersProps {
 /** What a value holds, each member under its own label. */
 export function Members({ value, depth, children }: MembersProps) {
   // Once and for all: what is typed into a field must not make it go.
-  const [steps] = useState(() => readableSteps(value));
+  const [steps] = useState(() => Object.keys(value).map((key) => (Array.isArray(value) ? Number(key) : key)));
   if (depth > MAX_DEPTH) return <Note text="More nested fields are in the raw request." />;
   if (steps.length === 0) return <Note text={Array.isArray(value) ? 'Empty list' : 'Empty group'} />;
   return (

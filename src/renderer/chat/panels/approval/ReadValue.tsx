@@ -1,11 +1,11 @@
-import type { ReactNode } from 'react';
+import { useContext, type ReactNode } from 'react';
 import { ExactText } from '#renderer/ui/ExactText.tsx';
 import { Letter } from '#renderer/ui/Letter.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { labelFor, parseApprovalJsonText, timeInWords, type ArgPath } from '#shared/approval/index.ts';
 import { Members } from './Fact.tsx';
 import { columnsOf, isLongText, linesOf } from './listsOfCall.ts';
-import { NumberValue } from './NumberValue.tsx';
+import { NumberValue, RequestOfValuesContext } from './NumberValue.tsx';
 
 export interface TextLook {
   /** Written to somebody outside. */
@@ -34,6 +34,7 @@ export function ReadValue({
   isWords = false,
   ...look
 }: ReadValueProps) {
+  const { names } = useContext(RequestOfValuesContext);
   if (value === null || value === undefined) return <span className="text-ink-3">Not set</span>;
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   if (typeof value === 'number') return <NumberValue value={value} path={path} />;
@@ -58,6 +59,8 @@ export function ReadValue({
   }
   const text = String(value as string | number);
   if (text === '') return <span className="text-ink-3">Empty text</span>;
+  const name = !isWords && Object.hasOwn(names, text) ? names[text] : undefined;
+  if (name) return <PlainText text={name} label={label} />;
   return isWords || isLongText(text) ? (
     <LongText text={text} label={label} {...look} />
   ) : (

@@ -16,7 +16,7 @@ import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
 import { ApprovalBody } from './ApprovalBody.tsx';
 import { approvalPresentationContext } from './approvalPresentationContext.ts';
-import { RequestOfNumbersContext } from './NumberValue.tsx';
+import { RequestOfValuesContext } from './NumberValue.tsx';
 import { useDocumentEdit } from './useDocumentEdit.ts';
 import { useEditedRequest } from './useEditedRequest.ts';
 import { useEditorSuggestion } from './useEditorSuggestion.ts';
@@ -122,9 +122,11 @@ export function ToolApprovalPanel({
       {reason && <Reason title={textOf(props.workflowApprovalTitle)} reason={reason} />}
       <WrittenEarlier at={textOf(props.writtenAt)} />
       {!isChanged && <NewPeople people={context.known?.newPeople ?? []} />}
-      <RequestOfNumbersContext value={{ args, told: context.known?.numbers ?? {} }}>
+      <RequestOfValuesContext
+        value={{ args, told: context.known?.numbers ?? {}, names: context.known?.names ?? {} }}
+      >
         <ApprovalBody {...{ card, request, edit }} />
-      </RequestOfNumbersContext>
+      </RequestOfValuesContext>
       {isChanged && (
         <p className="flex flex-wrap items-center gap-x-1 text-small text-ink-2">
           You changed this request. What you see is what will be sent.

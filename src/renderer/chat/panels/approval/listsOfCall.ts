@@ -1,14 +1,6 @@
-import { isForMachines } from '#shared/approval/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 
 export const isLongText = (text: string): boolean => text.length > 120 || text.includes('\n');
-
-/** Without ids and checksums, where there is anything else. */
-export function readableSteps(value: object): (string | number)[] {
-  const steps = Object.keys(value).map((key) => (Array.isArray(value) ? Number(key) : key));
-  const readable = steps.filter((step) => !isForMachines((value as Record<string, unknown>)[step]));
-  return readable.length > 0 ? readable : steps;
-}
 
 const isShort = (value: unknown): boolean =>
   value == null || (typeof value === 'string' ? !isLongText(value) : typeof value !== 'object');
@@ -45,6 +37,6 @@ export function columnsOf(value: unknown): string[] | undefined {
   if (!Array.isArray(value) || value.length < 2 || !value.every(isRecord)) return undefined;
   const isCell = (cell: unknown) => isShort(cell) && String(cell as string).length <= MOST_CELL_CHARS;
   if (!value.every((item) => Object.values(item).every(isCell))) return undefined;
-  const columns = [...new Set(value.flatMap((item) => readableSteps(item).map(String)))];
+  const columns = [...new Set(value.flatMap((item) => Object.keys(item)))];
   return columns.length > 0 && columns.length <= MOST_COLUMNS ? columns : undefined;
 }
