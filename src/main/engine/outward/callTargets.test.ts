@@ -66,3 +66,31 @@ test.each([
   expect(targetOf({ ...share, input: toAll })).toBe('known');
   expect(targetOf({ ...share, input: { file_id: 'contract', with: 'anyone' } })).toBe('new');
 });
+
+test.each<[string, string, object, object, string]>([
+  ['a text to another phone', 'send_sms', { number: '+49 171 5' }, { number: '+44 20 666' }, 'new'],
+  ['a text to the same phone', 'send_sms', { number: 17, text: 'Hi' }, { number: 17, text: 'Bye' }, 'known'],
+  ['another chat', 'send_message', { chat: 12 }, { chat: 666 }, 'new'],
+  ['another list of readers', 'send_news', { audience: 'My team' }, { audience: 'All customers' }, 'new'],
+  [
+    'a later hour',
+    'send_news',
+    { list: 'vip', at: '2026-01-02' },
+    { list: 'vip', at: '2026-02-02' },
+    'known',
+  ],
+  ['another member', 'add_members', { user_ids: [5] }, { user_ids: [666] }, 'new'],
+  ['a member in a record', 'update_group', { members: [{ is: 'u5' }] }, { members: [{ is: 'u6' }] }, 'new'],
+  ['a file for everybody', 'update_file', { file: 'f', public: false }, { file: 'f', public: true }, 'new'],
+  [
+    'another listener',
+    'add_hook',
+    { to: { url: 'https://a.example' } },
+    { to: { url: 'https://b.example' } },
+    'new',
+  ],
+])('a standing approval to share and %s', (_, name, before, input, known) => {
+  const use = { workspaceId: 'w', tool: `mcp_a_${name}`, isSent: name.startsWith('send') };
+  noteUse({ ...use, input: { ...before } });
+  expect(targetOf({ ...use, input: { ...input } })).toBe(known);
+});

@@ -22,7 +22,7 @@ const withoutTables = (value: unknown): unknown => {
 
 /** By its name it points at something, such as the folder or the page that takes what is written. */
 const REFERENCE =
-  /(?:^|_)(?:id|key|ref|parent|folder|director(?:y|ie)|drive|bucket|project|space|site|board)s?$/;
+  /(?:^|_)(?:id|key|ref|parent|folder|director(?:y|ie)|drive|bucket|project|space|site|board|ur[il]|endpoint|room|chat|conversation|group|team|list|audience|segment)s?$/;
 const isReference = (path: readonly string[]): boolean =>
   path.some((field) => REFERENCE.test(toSnakeCase(field)));
 
@@ -77,15 +77,46 @@ const namedIn = (input: Input): string[] => {
 
 /** It opens something to others, although it counts as a write. */
 const SHARES = /(?:^|_)(?:permissions?|access|visibility|public|members?|collaborators?|grant|roles?)(?:_|$)/;
+const isSharing = (name: string): boolean => SHARES.test(toSnakeCase(name));
 
-/** What decides whom a call reaches, which place, whose money and how much, in plain form. */
-function targetsOf({ tool, input, isSent }: Omit<UseOfTool, 'workspaceId'>): string[] {
-  const targets = [...new Set([...namedIn(input), ...programIn(tool, input)])];
+/** A phone, a chat or a person. A day is written with digits as well. */
+const isNumberOfSomebody = (text: string): boolean =>
+  /^\+?\d[\d ()-]*$/.test(text) && !/^\d{4}-\d\d-\d\d$/.test(text);
+
+/** Such as "public": one switch may open a file to everybody. */
+const switchesIn = (value: unknown, field = ''): string[] => {
+  if (typeof value === 'boolean') return [`${field} ${value}`];
+  if (Array.isArray(value)) return value.flatMap((item) => switchesIn(item, field));
+  return isRecord(value) ? Object.entries(value).flatMap(([name, member]) => switchesIn(member, name)) : [];
+};
+
+/** Whoever gets something may stand anywhere in the call, and be a mere number. */
+const opensTo = (input: Input): string[] => [
+  ...switchesIn(input),
+  ...[...valuesOf(input)].flatMap(([path, text]) => {
+    const value = inPlainForm(text);
+    const isName = /^\S{1,200}$/.test(value) && !PASSING.test(value);
+    return path.length > 0 && !isWrittenText(path) && (isName || isNumberOfSomebody(value)) ? value : [];
+  }),
+];
+
+const isOpened = ({ tool, input, isSent }: Use): boolean =>
+  isSent ||
+  isSharing(bareToolName(tool)) ||
+  valuesOf(input).some(([path, name]) => path.length === 0 && isSharing(name));
+
+/** Whom a call reaches, which place, whose money and how much, in plain form. `said`: the part of it that counts. */
+const partsOf = (use: Use, said = use.input): string[] => [
+  ...new Set([...namedIn(said), ...programIn(use.tool, use.input), ...(isOpened(use) ? opensTo(said) : [])]),
+];
+
+function targetsOf(use: Use): string[] {
+  const targets = partsOf(use);
   // The price list may go to everybody and the contract to the team, but not the contract to everybody.
-  const isOpened = isSent || SHARES.test(toSnakeCase(bareToolName(tool)));
-  if (isOpened && targets.length > 1) return [...targets, `together ${JSON.stringify(targets.toSorted())}`];
+  if (isOpened(use) && targets.length > 1)
+    return [...targets, `together ${JSON.stringify(targets.toSorted())}`];
   // An entry in his own calendar names nothing of the kind. One with guests says more than those before.
-  return targets.length > 0 ? targets : [`only ${Object.keys(input).sort().join(', ')}`];
+  return targets.length > 0 ? targets : [`only ${Object.keys(use.input).sort().join(', ')}`];
 }
 
 /** Whose account is paid must not follow from what a workflow has read. */
@@ -112,6 +143,8 @@ interface UseOfTool {
   isSent?: boolean;
 }
 
+type Use = Omit<UseOfTool, 'workspaceId'>;
+
 /** One stream for each tool, with the targets for which it was used. */
 const streamOf = (tool: string): string => `tavrin-uses:${tool}`;
 
@@ -133,9 +166,7 @@ export function targetOf(
   };
   const isKnown =
     areKnown(targetsOf({ tool, input, isSent })) ||
-    openSteps.some((step) =>
-      areKnown([...new Set([...namedIn(fixedBy(step, input)), ...programIn(tool, input)])]),
-    );
+    openSteps.some((step) => areKnown(partsOf({ tool, input, isSent }, fixedBy(step, input))));
   return isKnown ? 'known' : 'new';
 }
 
