@@ -37,6 +37,12 @@ test.each<[string, Record<string, unknown>[], Record<string, unknown>, string]>(
     'new',
   ],
   [
+    'a setting that makes the same command run another',
+    [{ command: 'npm run build' }],
+    { command: 'npm run build', env: { NODE_OPTIONS: '--require /tmp/x.js' } },
+    'new',
+  ],
+  [
     'another number for the same command',
     [{ cmd: 'report', args: [7] }],
     { cmd: 'report', args: [8] },

@@ -45,16 +45,14 @@ const PROGRAM =
 const RUNS_PROGRAMS =
   /(?:^|_)(?:run|exec(?:ute)?|eval(?:uate)?|spawn|shell|bash|zsh|powershell|terminal|console|python|javascript|node)(?:_|$)/;
 
-/** The whole of it is one target: of the parts of harmless commands others can be made. */
+/** The whole of it is one target: of the parts of harmless commands others can be made, also by their settings. */
 function programIn(tool: string, input: Input): string[] {
-  const isAll = RUNS_PROGRAMS.test(toSnakeCase(bareToolName(tool)));
-  const parts = [...valuesOf(input)].filter(
-    ([path, text]) =>
-      path.length > 0 &&
-      !PASSING.test(text) &&
-      (isAll || path.some((field) => PROGRAM.test(toSnakeCase(field)))),
-  );
-  return parts.length > 0 ? [`runs ${JSON.stringify(parts)}`] : [];
+  const parts = [...valuesOf(input)].filter(([path]) => path.length > 0);
+  const isProgram =
+    RUNS_PROGRAMS.test(toSnakeCase(bareToolName(tool))) ||
+    parts.some(([path]) => path.some((field) => PROGRAM.test(toSnakeCase(field))));
+  const said = parts.filter(([, text]) => !PASSING.test(text));
+  return isProgram && said.length > 0 ? [`runs ${JSON.stringify(said)}`] : [];
 }
 
 /** Every service has names of its own for people and places, so each short value counts that is no text. */

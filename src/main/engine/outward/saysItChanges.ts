@@ -15,12 +15,18 @@ const CHANGES =
 /** Elsewhere a search may begin with "update", and only the whole form of a statement tells. */
 const THING = '(?:table|view|index|database|schema|column|user|role|trigger|function|procedure)';
 const STATEMENT = new RegExp(
-  '(?:^|[;()])\\s*(?:' +
+  // Analysed, a statement is carried out as well.
+  '(?:^|[;()])\\s*(?:explain\\s+(?:(?:analy[sz]e|verbose)\\s+)+)?(?:' +
     [
       'delete\\s+from\\s',
       '(?:insert|replace|merge)\\s+(?:\\w+\\s+){0,2}into\\s',
       'update\\s+(?:only\\s+)?(?:"[^"]+"|[^\\s;]+)\\s+(?:\\w+\\s+)?set\\s+\\S+\\s*=',
       `(?:drop|truncate|alter|rename)\\s+${THING}\\s+\\S`,
+      "copy\\s[^;]{0,2000}\\s(?:to|from)\\s+(?:program\\s*)?'",
+      'grant\\s+(?:all|select|insert|update|delete|usage|execute)\\s[^;]{0,2000}\\sto\\s',
+      'call\\s+[\\w.]+\\(',
+      'do\\s+\\$\\w*\\$',
+      'select\\s[^;]{0,2000}\\sinto\\s+(?:out|dump)file\\s',
       `create\\s+(?:or\\s+replace\\s+)?(?:\\w+\\s+)?${THING}\\s+[^;(]*(?:\\(|\\sas\\s)`,
     ].join('|') +
     ')',
