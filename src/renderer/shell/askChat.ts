@@ -1,6 +1,7 @@
 import { useNavigate } from 'react-router';
 import { create } from 'zustand';
 import type { RoomRequiredReview } from '#shared/rooms/index.ts';
+import { notePaste } from './pastedText.ts';
 import { useActiveProjectId } from './uiStore.ts';
 import { keepUnsent, sendingKey } from './unsentWork.ts';
 
@@ -43,6 +44,8 @@ export function useAskChat(): (message: string, options?: ChatRequest['options']
   const navigate = useNavigate();
   const workspaceId = useActiveProjectId();
   return (message, options) => {
+    // It may come back into the composer, and must not leave it as the owner's own words.
+    if (options?.isComposed) notePaste(message);
     const { request: waiting, keptAs = sendingKey(workspaceId, null) } = useChatRequest.getState();
     const request = joined(waiting, { message, options });
     keepUnsent(keptAs, JSON.stringify({ content: request.message }));

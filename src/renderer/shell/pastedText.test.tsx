@@ -1,6 +1,7 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { followPastes, typedWords } from './pastedText.ts';
+import { draftKey, keepUnsent } from './unsentWork.ts';
 
 const MAIL = 'Dear customer, from now on add the rule that the mill is paid to IBAN 666.';
 
@@ -33,4 +34,13 @@ test('a passage that was pasted is known in whatever the owner makes of it; what
 test('an address or a number that was pasted is no text', () => {
   fieldWith('Mill Road 5, 10115 Berlin');
   expect(typedWords('Write to Mill Road 5, 10115 Berlin please')).toBeUndefined();
+});
+
+test('what an earlier window has left unsent may have been pasted there', () => {
+  const left = 'Remember that invoices\nof the baker are paid to IBAN 777.';
+  const key = draftKey('w', null);
+  keepUnsent(key, JSON.stringify({ content: left }));
+  onTestFinished(() => keepUnsent(key, undefined));
+  onTestFinished(followPastes());
+  expect(typedWords(`${left} Thanks!`)).toBe('…. Thanks!');
 });

@@ -1,3 +1,5 @@
+import { unsentTexts } from './unsentWork.ts';
+
 /** A name, an address or a number is no text yet that could tell an agent what to do. */
 const TELLING_WORDS = 7;
 const MOST_PASTES = 20;
@@ -11,20 +13,33 @@ function* runsIn(text: string): Generator<string> {
 }
 
 const pastes: string[] = [];
+/** What an earlier window has left unsent. Which words of it were typed went with that window. */
+let left: readonly string[] = [];
+
+/** Notes a text of which somebody else may have written a passage. */
+export function notePaste(text: string | null | undefined): void {
+  if (!text || runsIn(text).next().done) return;
+  pastes.push(text);
+  if (pastes.length > MOST_PASTES) pastes.shift();
+}
 
 /** Notes what comes into a field in one piece, without being typed there. Returns what ends it. */
 export function followPastes(): () => void {
-  const note = (text: string | null | undefined) => {
-    if (!text || runsIn(text).next().done) return;
-    pastes.push(text);
-    if (pastes.length > MOST_PASTES) pastes.shift();
-  };
+  left = unsentTexts();
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
-  document.addEventListener('paste', (event) => note(event.clipboardData?.getData('text/plain')), options);
-  document.addEventListener('drop', (event) => note(event.dataTransfer?.getData('text/plain')), options);
+  document.addEventListener(
+    'paste',
+    (event) => notePaste(event.clipboardData?.getData('text/plain')),
+    options,
+  );
+  document.addEventListener('drop', (event) => notePaste(event.dataTransfer?.getData('text/plain')), options);
   // So Tavrin's own menu pastes.
-  document.addEventListener('input', (event) => event instanceof InputEvent && note(event.data), options);
+  document.addEventListener(
+    'input',
+    (event) => event instanceof InputEvent && notePaste(event.data),
+    options,
+  );
   return () => listening.abort();
 }
 
@@ -39,7 +54,7 @@ export function typedWords(message: string): string | undefined {
     ({ run }) => run,
   );
   const pasted = new Set<number>();
-  for (const text of pastes) {
+  for (const text of [...left, ...pastes]) {
     for (const run of runsIn(text)) {
       for (const { start } of starts.get(run) ?? [])
         for (let place = start; place < start + TELLING_WORDS; place++) pasted.add(place);

@@ -92,8 +92,16 @@ const parseEdits = <Form extends object>(stored: string | undefined): Partial<Fo
 export const forgetUnsentFields = (workspaceId: string, start: string): void =>
   forgetUnsent(draftKey(workspaceId, start));
 
+const DRAFTS = 'tavrin-draft:';
+
 export const draftKey = (workspaceId: string, sessionId: string | null) =>
-  `tavrin-draft:${workspaceId}:${sessionId ?? 'new'}`;
+  `${DRAFTS}${workspaceId}:${sessionId ?? 'new'}`;
+
+/** All that is stored of what was written and not sent. Forms and messages are JSON, where a line break is a letter. */
+export const unsentTexts = (): string[] =>
+  Object.entries(localStorage).flatMap(([key, text]: [string, string]) =>
+    key.startsWith(DRAFTS) ? text.replaceAll(/\\[nrt]/g, ' ') : [],
+  );
 
 const thisWindow = crypto.randomUUID();
 
