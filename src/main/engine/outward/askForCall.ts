@@ -66,9 +66,10 @@ export async function askForCall({
   if (runId && (await isAnswered())) remark = ANSWERED;
   for (;;) {
     const names = { ...found?.names, ...ofFiles?.names };
-    const known = redactValue(ofFiles ? { ...found, ...ofFiles, names } : found, secrets);
+    // What this call does may be more than its tool does in general.
+    const known = redactValue({ ...found, ...ofFiles, names, effect: call.sideEffect }, secrets);
     // To whom something has gone since the copy was made, nobody knows.
-    if (isOfCopy) delete known?.newPeople;
+    if (isOfCopy) delete known.newPeople;
     const named = {
       toolName,
       args,

@@ -3,7 +3,7 @@ import { toast } from 'sonner';
 import type { StoreApi } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
-import { textOf } from '#shared/isRecord.ts';
+import { isRecord, textOf } from '#shared/isRecord.ts';
 import { forgetPanelDraft } from '../panels/usePanelDraft.ts';
 import { describeFormSubmission } from '../model/forms/describeFormSubmission.ts';
 import { findFormTemplate, type FormTemplate } from './formTemplates.ts';
@@ -29,7 +29,17 @@ interface PanelOptions {
   onFormClosed: () => void;
 }
 
-export const isForced = ({ props }: GatePanel): boolean => props.forceConfirm === true;
+const isForced = ({ props }: GatePanel): boolean => props.forceConfirm === true;
+
+const mayDestroy = ({ props: { known } }: GatePanel): boolean =>
+  isRecord(known) && known.effect === 'destructive';
+
+/**
+ * Whether the owner who has allowed everything on one card has also allowed another that comes up later. Who did so
+ * where a mail was to be archived did not think of files that are replaced: that he is asked once more.
+ */
+export const isAllowedWith = (allowed: GatePanel, next: GatePanel): boolean =>
+  next.panelType === 'tool_approval' && !isForced(next) && (mayDestroy(allowed) || !mayDestroy(next));
 
 /** A question that a sentence answers. What the owner writes in the message box is that sentence. */
 export const takesSentence = (panel: PendingPanel | null): panel is PendingPanel =>
@@ -50,11 +60,8 @@ export function usePanels({
   const form = opened?.sessionId === activeSessionId ? opened : null;
   const formCount = useRef(0);
   // It ends when the owner leaves the chat: nobody remembers on coming back what was allowed there.
-  const [approveAllIn, setApproveAllIn] = useState<{ sessionId: string | null }>();
-  const approveAllTools = approveAllIn?.sessionId === activeSessionId;
-  if (approveAllIn && !approveAllTools) setApproveAllIn(undefined);
-  const setApproveAllTools = (on: boolean) =>
-    setApproveAllIn(on ? { sessionId: activeSessionId } : undefined);
+  const [allowedAll, setAllowedAll] = useState<{ sessionId: string | null; on: GatePanel }>();
+  if (allowedAll && allowedAll.sessionId !== activeSessionId) setAllowedAll(undefined);
 
   // A form waits until the turn's question is answered.
   const pendingPanel: PendingPanel | null = gatePanel ?? form;
@@ -125,8 +132,8 @@ export function usePanels({
 
   return {
     pendingPanel,
-    approveAllTools,
-    setApproveAllTools,
+    isAllowed: (panel: GatePanel) => allowedAll !== undefined && isAllowedWith(allowedAll.on, panel),
+    endAllowance: () => setAllowedAll(undefined),
     answerGate,
 
     handlePanelSubmit(result: Record<string, unknown>): void {
@@ -144,7 +151,7 @@ export function usePanels({
 
     handleApproveAll(): void {
       if (!pendingPanel || isForced(pendingPanel)) return;
-      setApproveAllTools(true);
+      setAllowedAll({ sessionId: activeSessionId, on: pendingPanel });
       if (pendingPanel.panelType === 'tool_approval' && !pendingPanel.local) {
         void answerGate(pendingPanel, { action: 'approve' });
       }
