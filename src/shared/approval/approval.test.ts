@@ -3,6 +3,7 @@ import type { ApprovalPresentationInput } from './approvalPresentation.ts';
 import {
   buildApprovalPresentation,
   formatFriendlyDate,
+  mayMoveMoney,
   moneyOfSmallUnits,
   timeInWords,
   withVendorName,
@@ -245,6 +246,20 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
   ],
 ])('describes %s', (_, input, card) =>
   expect(buildApprovalPresentation({ toolName: '', args: {}, ...input })).toMatchObject(card),
+);
+
+it.each([
+  ['mcp_bank_create_payout', { payout: { amount: 900 } }, true],
+  ['payInvoice', { id: 7 }, true],
+  ['refund_order', {}, true],
+  ['transfer', { to: 'mill', amount_cents: 900 }, true],
+  ['transfer_call', { to: 'Dana' }, false],
+  ['create_order', { lines: [{ currency: 'usd' }] }, true],
+  ['create_invoice', { customer: 'Lee', amount: 90 }, false],
+  ['display_message', { text: 'Pay now' }, false],
+  ['paypal_create_webhook', {}, false],
+])('tells whether %s with %j may move money', (tool, args, moves) =>
+  expect(mayMoveMoney(tool, args)).toBe(moves),
 );
 
 it.each([

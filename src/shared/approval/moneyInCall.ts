@@ -1,5 +1,6 @@
 import { isCurrencyCode } from '../expenses/money.ts';
 import { isRecord } from '../isRecord.ts';
+import { bareToolName } from '../toolNames.ts';
 
 /** The codes of the currencies that a call names. One that names any is about money, whatever its tool is called. */
 export function currenciesIn(value: unknown): string[] {
@@ -11,6 +12,33 @@ export function currenciesIn(value: unknown): string[] {
     return isCurrencyCode(code) ? [code] : [];
   });
   return [...new Set(found)];
+}
+
+const PAYS =
+  /^(?:(?:auto|pre|re)?pay(?:s|ing|outs?|ments?|roll)?|(?:refund|remit|donate|buy|purchase|checkout|topup)s?|reimburse(?:ment)?|disburse(?:ment)?|remittance|donation|money|funds)$/;
+/** Tickets and calls are transferred as well, and batteries charged. */
+const MAY_PAY = /^(?:transfer|withdraw(?:al)?|wire|charge|deposit|settle|tip|debit|credit)$/;
+const AMOUNT = /amount|sum|total|price|cents/i;
+
+const namesAmount = (value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  Object.entries(value).some(([name, member]) => AMOUNT.test(name) || namesAmount(member));
+
+/**
+ * Whether a call that acts may move money. Many services know one currency alone and name none, so the name of the tool
+ * counts as well.
+ */
+export function mayMoveMoney(toolName: string, args: unknown): boolean {
+  const words = bareToolName(toolName)
+    .replaceAll(/([a-z\d])([A-Z])/g, '$1_$2')
+    .toLowerCase()
+    .split(/[^a-z]+/);
+  return (
+    currenciesIn(args).length > 0 ||
+    words.some((word) => PAYS.test(word)) ||
+    (words.some((word) => MAY_PAY.test(word)) && namesAmount(args))
+  );
 }
 
 const SMALLEST_UNIT = /\bcents?\b|\b(?:smallest|minor)\s+(?:currency\s+)?units?\b/i;

@@ -11,7 +11,7 @@ import {
   type Presenter,
 } from './approvalPresentation.ts';
 import { STAYS } from './knownAct.ts';
-import { currenciesIn } from './moneyInCall.ts';
+import { mayMoveMoney } from './moneyInCall.ts';
 
 const EFFECTS: Partial<Record<SideEffectType, string>> = {
   internal_write: STAYS,
@@ -24,8 +24,8 @@ const EFFECTS: Partial<Record<SideEffectType, string>> = {
 /** A service may call its payments anything. */
 const MAY_PAY = 'It changes something outside Tavrin, and may move money.';
 
-function effectOf({ known, args }: ApprovalPresentationInput): string {
-  const mayPay = known?.effect === 'external_write' && currenciesIn(args).length > 0;
+function effectOf({ toolName, known, args }: ApprovalPresentationInput): string {
+  const mayPay = known?.effect === 'external_write' && mayMoveMoney(toolName, args);
   return mayPay ? MAY_PAY : ((known?.effect && EFFECTS[known.effect]) ?? '');
 }
 

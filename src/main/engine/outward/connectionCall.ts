@@ -12,7 +12,7 @@ import type { LlmMessage } from '#main/models/index.ts';
 import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import {
-  currenciesIn,
+  mayMoveMoney,
   type ActFacts,
   type ApprovalPresentationInput,
   type Standing,
@@ -155,7 +155,7 @@ export function describeCall(
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||
       // Money is never allowed in general, and a service may call its payments anything.
-      (!isReadOnlySideEffect(sideEffect) && currenciesIn(input).length > 0) ||
+      (!isReadOnlySideEffect(sideEffect) && mayMoveMoney(toolName, input)) ||
       (reaches !== undefined && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,
