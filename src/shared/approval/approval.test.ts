@@ -258,6 +258,8 @@ it.each([
   ['create_invoice', { customer: 'Lee', amount: 90 }, false],
   ['display_message', { text: 'Pay now' }, false],
   ['paypal_create_webhook', {}, false],
+  ['shop_refund_order', {}, true],
+  ['send_payment_reminder', { to: 'lee@a.example' }, false],
 ])('tells whether %s with %j may move money', (tool, args, moves) =>
   expect(mayMoveMoney(tool, args)).toBe(moves),
 );

@@ -15,7 +15,18 @@ export function currenciesIn(value: unknown): string[] {
 }
 
 const PAYS =
-  /^(?:(?:auto|pre|re)?pay(?:s|ing|outs?|ments?|roll)?|(?:refund|remit|donate|buy|purchase|checkout|topup)s?|reimburse(?:ment)?|disburse(?:ment)?|remittance|donation|money|funds)$/;
+  /^(?:payments?|payouts?|payroll|(?:refund|remit|donate|buy|purchase|checkout|topup)s?|reimburse(?:ment)?|disburse(?:ment)?|remittance|donation|money|funds)$/;
+const MAKES = /^(?:create|add|update|edit|set|send|delete|cancel|make|request|share)$/;
+
+/** In "refund_order", "create_refund" and "shop_refund_order", but not in "send_payment_reminder". */
+const namesPayment = (words: readonly string[]): boolean =>
+  words.some(
+    (word, place) =>
+      /^(?:auto|pre|re)?pay$/.test(word) ||
+      (PAYS.test(word) &&
+        (place === 0 || place === words.length - 1 || (place === 1 && !MAKES.test(words[0] ?? '')))),
+  );
+
 /** Tickets and calls are transferred as well, and batteries charged. */
 const MAY_PAY = /^(?:transfer|withdraw(?:al)?|wire|charge|deposit|settle|tip|debit|credit)$/;
 const AMOUNT = /amount|sum|total|price|cents/i;
@@ -36,7 +47,7 @@ export function mayMoveMoney(toolName: string, args: unknown): boolean {
     .split(/[^a-z]+/);
   return (
     currenciesIn(args).length > 0 ||
-    words.some((word) => PAYS.test(word)) ||
+    namesPayment(words) ||
     (words.some((word) => MAY_PAY.test(word)) && namesAmount(args))
   );
 }
