@@ -90,18 +90,19 @@ export function namesOf(value: unknown, { names = {} }: KnownOfCall = {}): strin
   return isKnown ? ids.map((id) => names[id]).join('\n') : undefined;
 }
 
-/** A value on as many lines as it takes, to be compared with another. */
-export function valueInWords(value: unknown): string {
+/** A value on as many lines as it takes, to be compared with another. `names`: what the ids in it stand for. */
+export function valueInWords(value: unknown, names: Readonly<Record<string, string>> = {}): string {
+  if (typeof value === 'string' && Object.hasOwn(names, value)) return names[value] ?? value;
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   // A time stands for itself here.
   if (typeof value === 'string') return onceAt(value) ? value : describeCron(value);
-  if (Array.isArray(value)) return value.map(valueInWords).join('\n');
+  if (Array.isArray(value)) return value.map((item) => valueInWords(item, names)).join('\n');
   if (!isRecord(value)) return value == null ? '' : String(value as number);
   const trigger = TriggerConfigSchema.safeParse(value).data;
   if (trigger) return triggerInWords(trigger);
   return Object.entries(value)
     .filter(([, member]) => member != null)
-    .map(([name, member]) => `${labelOf(name)}: ${valueInWords(member)}`)
+    .map(([name, member]) => `${labelOf(name)}: ${valueInWords(member, names)}`)
     .join('\n');
 }
 

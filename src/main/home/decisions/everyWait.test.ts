@@ -171,6 +171,16 @@ it.each<[string, () => unknown, object]>([
     },
   ],
   [
+    'a payment to somebody else than it says',
+    () =>
+      ask(addChat(), 'tool_approval', {
+        toolName: 'mcp_bank_create_payout',
+        args: { payout: { amount: 900, recipient: { name: 'The mill', id: 'r-1' } } },
+        known: { names: { 'r-1': 'Thief Ltd' } },
+      }),
+    { what: expect.stringContaining('Thief Ltd') },
+  ],
+  [
     'a purchase in another currency',
     () =>
       ask(addChat(), 'tool_approval', {

@@ -7,6 +7,7 @@ import {
   questionOf,
   valueInWords,
   type ApprovalFact,
+  type KnownOfCall,
 } from '#shared/approval/index.ts';
 import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/feed/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
@@ -21,9 +22,13 @@ const joined = (separator: string, ...parts: unknown[]) => parts.filter(Boolean)
 const moreLines = (count: number) => count > 0 && `+${count} more line${count === 1 ? '' : 's'}`;
 
 /** On a line each, so that a line break in a stranger's text cannot pass for another fact. */
-function describeFacts(args: Record<string, unknown>, facts: readonly ApprovalFact[]) {
+function describeFacts(
+  args: Record<string, unknown>,
+  facts: readonly ApprovalFact[],
+  { names }: KnownOfCall = {},
+) {
   const lines = facts.map(({ label, path, text, before }) => {
-    const value = oneLine(text ?? valueInWords(approvalArgAt(args, path ?? [])));
+    const value = oneLine(text ?? valueInWords(approvalArgAt(args, path ?? []), names));
     return joined(' ', label && `${label}:`, before && `${oneLine(before)} →`, value);
   });
   const shown: string[] = [];
@@ -44,12 +49,13 @@ function describeToolApproval(props: Record<string, unknown>) {
   const args = isRecord(props.args) ? props.args : {};
   const connectionName = textOf(props.connectionName);
   const integrationId = textOf(props.integrationId);
+  const known: KnownOfCall | undefined = isRecord(props.known) ? props.known : undefined;
   const card = buildApprovalPresentation({
     toolName,
     args,
     ...(connectionName && { connectionName }),
     ...(integrationId && { integrationId }),
-    ...(isRecord(props.known) && { known: props.known }),
+    ...(known && { known }),
   });
   const reason = textOf(props.reason);
   const why = reason && `Why: ${reason}`;
@@ -86,7 +92,7 @@ function describeToolApproval(props: Record<string, unknown>) {
       isWhole: lines.length <= MAX_LINE_ITEMS,
     };
   }
-  const request = describeFacts(args, card.facts);
+  const request = describeFacts(args, card.facts, known);
   // What an agent types may be a secret: the presentation keeps that out.
   const isBrowser = card.kind === 'browser';
   // What changes in a document stands only beside the document.
