@@ -136,9 +136,9 @@ export function forgetMemoryItem(item: MemoryItem): void {
   });
 }
 
-/** What the agent saved while it wrote the reply, which had no stored message yet to name. */
+/** What the agent saved while it wrote the reply, which had no stored message yet to name, and may have none now. */
 export function savedDuring(replyId: string, sessionId: string): MemoryItem[] {
-  const row = sql`(SELECT rowid FROM ${chatMessages} WHERE id = ${replyId})`;
+  const row = sql`coalesce((SELECT rowid FROM ${chatMessages} WHERE id = ${replyId}), (SELECT max(rowid) + 1 FROM ${chatMessages}))`;
   const timeOfAsk = (side: 'before' | 'after') =>
     getDb()
       .select({ at: chatMessages.createdAt })

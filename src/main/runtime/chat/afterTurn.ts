@@ -4,12 +4,16 @@ import { createLogger } from '#main/log/index.ts';
 import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { agentRuntime } from '../theRuntime.ts';
+import { keepToldSoFar } from './memory/keepToldSoFar.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
 const log = createLogger('chat');
 
 /** Longer than a turn can take that waits for the owner, who has a day for each question. */
 const GUARD_MS = 7 * 24 * 60 * 60 * 1000;
+
+/** Whoever sits in front of it has answered by then, and what he told is kept with the answer. */
+const SOON_ANSWERED_MS = 20_000;
 
 export interface FollowedTurn {
   sessionId: string;
@@ -20,15 +24,26 @@ export interface FollowedTurn {
 
 /** Does what follows a turn once it has ended well. */
 export function followTurn(turn: FollowedTurn): void {
-  const channel = chatChannel(turn.sessionId);
+  const { sessionId, messageId, task } = turn;
+  const channel = chatChannel(sessionId);
+  let waiting: NodeJS.Timeout | undefined;
+  let kept: Promise<void> | undefined;
   const stop = () => {
     clearTimeout(guard);
+    clearTimeout(waiting);
     agentRuntime.off(channel, onEvent);
   };
+  const keep = () => {
+    kept = keepToldSoFar(sessionId, messageId, task).catch((err: unknown) =>
+      log.warn({ err, sessionId }, 'What the owner told is kept only after the turn'),
+    );
+  };
   const onEvent = (event: AgentEvent) => {
+    if (event.type === 'ui_panel' && event.blocking && !task.incognito)
+      waiting ??= setTimeout(keep, SOON_ANSWERED_MS).unref();
     if (event.type !== 'complete' && event.type !== 'error') return;
     stop();
-    if (event.type === 'complete') afterTurn(turn, event);
+    if (event.type === 'complete') afterTurn(turn, event, kept);
   };
   const guard = setTimeout(stop, GUARD_MS).unref();
   agentRuntime.on(channel, onEvent);
@@ -37,6 +52,7 @@ export function followTurn(turn: FollowedTurn): void {
 function afterTurn(
   { sessionId, messageId, task }: FollowedTurn,
   { stopped, coverageReport }: AgentEventOf<'complete'>,
+  kept: Promise<void> | undefined,
 ): void {
   eventBus.emit({ type: 'chat.turn_completed', sessionId, messageId });
   // Half an answer teaches nothing, and the chat may be stopped because it is being deleted.
@@ -53,6 +69,7 @@ function afterTurn(
       if (agentRuntime.isChatSessionActive(sessionId)) return;
       agentRuntime.emit(chatChannel(sessionId), { type: 'followup_suggestions', suggestions });
     };
+    await kept;
     await summarizeLastExchange(sessionId, workspaceId, messageId, {
       isPrivate,
       task,

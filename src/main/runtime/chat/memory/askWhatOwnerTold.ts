@@ -137,27 +137,40 @@ const dayInWords = (day: string): string =>
 const isTyped = ({ content }: Message): boolean => content.length <= EARLIER_CHARS;
 
 /** Of messages that were looked at while they were being answered. */
-const toldDuring = new WeakMap<AgentTask, Told>();
+const toldDuring = new WeakMap<AgentTask, Promise<Told | undefined>>();
 
 /** What the turn had to ask for already. Words that joined it later have not been looked at. */
-export const toldInTurn = (task: AgentTask | undefined, said: string): Told | undefined =>
+export const toldInTurn = async (task: AgentTask | undefined, said: string): Promise<Told | undefined> =>
   task && said === saidIn(task) ? toldDuring.get(task) : undefined;
 
 const saidIn = ({ userMessageId: id = '', userMessage: content = '' }: AgentTask): string =>
   typedWordsIn([{ id, content }]);
 
+export const tellsAnything = (told: Told | undefined): told is Told =>
+  told !== undefined && told.facts.length + told.outdated.length > 0;
+
 /** Asks once for each turn, however much its agent wants to keep. Undefined without a model. */
 export async function whatOwnerTellsIn(task: AgentTask): Promise<Told | undefined> {
+  const asked = toldDuring.get(task) ?? askAboutWordsOf(task);
+  toldDuring.set(task, asked);
+  try {
+    const told = await asked;
+    if (!told) toldDuring.delete(task);
+    return told;
+  } catch (err) {
+    toldDuring.delete(task);
+    throw err;
+  }
+}
+
+async function askAboutWordsOf(task: AgentTask): Promise<Told | undefined> {
   const { workspaceId, sessionId, private: isPrivate = false } = task;
   const said = saidIn(task);
-  const known = toldInTurn(task, said);
-  const model = known || !said ? null : memoryModel(workspaceId, { isPrivate });
-  if (!model) return known;
+  const model = said ? memoryModel(workspaceId, { isPrivate }) : null;
+  if (!model) return undefined;
   const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
   const exchanges = splitIntoExchanges(messages);
   const saidAt = whenSaid(exchanges.at(-1) ?? []);
   const before = exchanges.slice(0, -1).flat();
-  const told = await askWhatOwnerTold({ model, workspaceId, sessionId, said, saidAt, before, isPrivate });
-  if (told) toldDuring.set(task, told);
-  return told;
+  return askWhatOwnerTold({ model, workspaceId, sessionId, said, saidAt, before, isPrivate });
 }

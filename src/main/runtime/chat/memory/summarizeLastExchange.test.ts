@@ -11,6 +11,7 @@ import {
 import { eventBus } from '#main/lib/index.ts';
 import { factsFor, insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { emitTraced, type ToolExecutionContext } from '#main/tools/index.ts';
 import { saveLearning } from '#main/tools/workspace/saveLearning.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
@@ -172,6 +173,39 @@ test('after a stranger’s text, a decision is understood by what he was asked, 
   await exchange('Sort out the prices', [ask], ['Done.'], told, ['{"facts": ["Ola pays like family."]}']);
   expect(models.requests.at(-1)?.prompt).toContain('Is Ola family as well?\nThe owner answered: Yes');
   expect(memories()).toContain('Ola pays like family.');
+});
+
+test('while a message waits for his yes, other work knows what he has told in it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const { promise: yes, resolve: approve } = Promise.withResolvers<void>();
+  const panel = { type: 'ui_panel', panelType: 'tool_approval', inputId: 'i', props: {}, blocking: true } as const;
+  const sendMail = async (_: unknown, context: ToolExecutionContext) => {
+    emitTraced(context, panel);
+    await yes;
+    return 'Sent.';
+  };
+  useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'Can Otto come?' });
+  useTool({ name: 'send_mail', execute: sendMail });
+  const price = 'A Newfoundland costs 110.';
+  const visit = 'Otto comes on January 8, 2199.';
+  const shown = t.next('ui_panel');
+  const ended = exchange(
+    'Otto can come on Friday, and a Newfoundland is 110 now',
+    [{ calls: ['read_mail', 'send_mail'].map((name) => ({ name, input: {} })) }],
+    [JSON.stringify({ facts: [price] })],
+    ['I have written to them.'],
+    [learning({ told: true, days: ['2199-01-08'] })],
+    [JSON.stringify({ facts: [visit] })],
+  );
+  await shown;
+  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.waitFor(() => expect(memories()).toEqual([price]));
+  approve();
+  await ended;
+  // What only the chat explains comes with the answer, and nothing comes twice.
+  expect(models.requests.at(-1)?.prompt).toContain(`1. ${price}`);
+  expect(memories()).toEqual([price, visit]);
 });
 
 test('what he answered when he was asked back holds over what he had said before', async () => {

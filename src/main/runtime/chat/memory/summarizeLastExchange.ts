@@ -1,12 +1,12 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { createExchangeMemory, factsNumbered } from '#main/knowledge/index.ts';
+import { createExchangeMemory, factsNumbered, type Told } from '#main/knowledge/index.ts';
 import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { answersIn, decisionsIn } from '../../turn/ownerChanges.ts';
 import { getChatMessageTrace } from '../chatMessages.ts';
 import { askAboutExchange } from './askAboutExchange.ts';
-import { askWhatOwnerTold, factsInQuestion, toldInTurn } from './askWhatOwnerTold.ts';
+import { askWhatOwnerTold, factsInQuestion, tellsAnything, toldInTurn } from './askWhatOwnerTold.ts';
 import {
   isAnyForgotten,
   messagesToRemember,
@@ -59,13 +59,11 @@ export async function summarizeLastExchange(
   const said = wordsOfOwner(exchange);
   const answers = answersIn(trace);
   // Before he was asked back he had not told all, and some of it may hold no more.
-  const found = answers.length > 0 ? undefined : toldInTurn(task, said);
-  // His words alone may not have shown what he has decided.
-  const inTurn = found && found.facts.length + found.outdated.length > 0 ? found : undefined;
+  const inTurn = answers.length > 0 ? undefined : await toldInTurn(task, said);
   // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
   // owner has told anything. What that is, one is asked that reads nothing but his words.
   const hasSpoken = said !== '' || answers.length > 0;
-  const ofWords = inTurn || !hasSpoken ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
+  const ofWords = !hasSpoken ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
   // "Yes, please" may change what only the question names.
   const matter = [
     questionBefore(earlier),
@@ -87,28 +85,32 @@ export async function summarizeLastExchange(
   if (!learning || isAnyForgotten(messages)) return;
   nameChat(sessionId, learning.title);
 
+  const keep = (told: Told) =>
+    createExchangeMemory(
+      {
+        workspaceId,
+        sessionId,
+        messageId: assistantMessageId,
+        text: writeConversation(exchange),
+        private: privacy.isPrivate,
+      },
+      told,
+    );
+  const { days, refers } = learning;
   let told = inTurn;
   if (ofWords === 'facts')
     told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
-  else if (ofWords === 'whether' && learning.told) {
+  else if (ofWords === 'whether' && learning.told && (!tellsAnything(inTurn) || refers || days.length > 0)) {
+    // His words alone have not shown all that he decided. What they have shown is known to the next question.
+    if (tellsAnything(inTurn)) keep(inTurn);
     const saidAt = whenSaid(exchange);
-    const { days, refers } = learning;
     const before = earlier.at(-1);
     const referredTo = refers && before?.role === 'assistant' ? before.content : undefined;
     const asked = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
     told = await askWhatOwnerTold({ ...asked, days, referredTo, answers });
   }
   if (isAnyForgotten(messages)) return;
-  const made = createExchangeMemory(
-    {
-      workspaceId,
-      sessionId,
-      messageId: assistantMessageId,
-      text: writeConversation(exchange),
-      private: privacy.isPrivate,
-    },
-    told ?? { facts: [], outdated: [] },
-  );
+  const made = keep(told ?? { facts: [], outdated: [] });
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
 }
