@@ -46,3 +46,12 @@ it('takes no year and no round sum for a matter', () => {
   expect(touched('Is 4471 ready?')).toEqual([facts[2]]);
   expect(touched('Who painted it in 2026?')).toEqual([facts[0]]);
 });
+
+it('finds what was told in a longer or shorter word', () => {
+  const facts = ['Krallenschneiden kostet 12.', 'Die Rechnungen macht Nadia.', 'Dagmar kommt um vier.'];
+  for (const fact of facts) tell(fact);
+  const touched = (text: string) => factsAbout('w', text, 9).map(memoryText);
+  expect(touched('Krallen sind jetzt 14')).toEqual([facts[0]]);
+  expect(touched('Wer schreibt die Rechnung?')).toEqual([facts[1]]);
+  expect(touched('Wie ist das Wetter am Dach?')).toEqual([]);
+});

@@ -83,14 +83,31 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 export const isOwnersStatement = (said: string, statement: string): boolean =>
   asksToRemember(said) && inPlainWords(said.replace(REMEMBER, '')) === inPlainWords(statement);
 
+/** A shorter one begins too many other words. */
+const MIN_BEGINNING = 5;
+
+const beginningsOf = (word: string): string[] =>
+  /\d/.test(word)
+    ? []
+    : Array.from({ length: Math.max(0, word.length - MIN_BEGINNING + 1) }, (_, more) =>
+        word.slice(0, MIN_BEGINNING + more),
+      );
+
+/** Of the words in a fact, those that a text speaks of: "Krallen" does so of "Krallenschneiden", and the other way round. */
+function spokenOf(said: ReadonlySet<string>): (stems: ReadonlySet<string>) => string[] {
+  const begun = new Set([...said].flatMap(beginningsOf));
+  const isSpokenOf = (stem: string) =>
+    said.has(stem) || begun.has(stem) || beginningsOf(stem).some((beginning) => said.has(beginning));
+  return (stems) => [...stems].filter(isSpokenOf);
+}
+
 /** Those that a text touches, the closest first. "The invoices of 2026" touch nothing else of that year. */
 export function closestTo(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
-  const said = tellingStems(text);
-  const matters = new Set([...said].filter((stem) => !isCommonNumber(stem)));
+  const spoken = spokenOf(tellingStems(text));
   return facts
-    .filter((item) => !stemsOf(item).isDisjointFrom(matters))
-    .map((item) => ({ item, share: shareIn(said, stemsOf(item)) }))
-    .toSorted((a, b) => b.share - a.share)
+    .map((item) => ({ item, said: spoken(stemsOf(item)), all: stemsOf(item).size }))
+    .filter(({ said }) => said.some((stem) => !isCommonNumber(stem)))
+    .toSorted((a, b) => b.said.length / b.all - a.said.length / a.all)
     .map(({ item }) => item);
 }
 
