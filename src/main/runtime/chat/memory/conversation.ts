@@ -25,6 +25,12 @@ export const wordsOfOwner = (messages: readonly Message[]): string =>
 export const whenSaid = (exchange: readonly Message[]): Date =>
   new Date(exchange.find(({ role }) => role === 'user')?.createdAt ?? Date.now());
 
+/** The last answer, where it asks the owner something. */
+export function questionBefore(earlier: readonly Message[]): string {
+  const { role, content = '' } = earlier.at(-1) ?? {};
+  return role === 'assistant' && /[?？؟]/.test(content) ? content : '';
+}
+
 /** Each whole answer with all that came since the one before it. */
 export function splitIntoExchanges(messages: readonly Message[]): Message[][] {
   const exchanges: Message[][] = [];

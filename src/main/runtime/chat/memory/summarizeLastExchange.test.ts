@@ -179,7 +179,13 @@ test('while a message waits for his yes, other work knows what he has told in it
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const { promise: yes, resolve: approve } = Promise.withResolvers<void>();
-  const panel = { type: 'ui_panel', panelType: 'tool_approval', inputId: 'i', props: {}, blocking: true } as const;
+  const panel = {
+    type: 'ui_panel',
+    panelType: 'tool_approval',
+    inputId: 'i',
+    props: {},
+    blocking: true,
+  } as const;
   const sendMail = async (_: unknown, context: ToolExecutionContext) => {
     emitTraced(context, panel);
     await yes;
@@ -189,6 +195,8 @@ test('while a message waits for his yes, other work knows what he has told in it
   useTool({ name: 'send_mail', execute: sendMail });
   const price = 'A Newfoundland costs 110.';
   const visit = 'Otto comes on January 8, 2199.';
+  const question = 'Reyes asks for Otto. When may he come?';
+  await exchange('Is there mail?', [question], [learning({})]);
   const shown = t.next('ui_panel');
   const ended = exchange(
     'Otto can come on Friday, and a Newfoundland is 110 now',
@@ -201,6 +209,7 @@ test('while a message waits for his yes, other work knows what he has told in it
   await shown;
   await vi.advanceTimersByTimeAsync(20_000);
   await vi.waitFor(() => expect(memories()).toEqual([price]));
+  expect(models.requests.at(-1)?.prompt).toContain(question);
   approve();
   await ended;
   // What only the chat explains comes with the answer, and nothing comes twice.

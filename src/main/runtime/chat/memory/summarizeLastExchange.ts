@@ -10,6 +10,7 @@ import { askWhatOwnerTold, factsInQuestion, tellsAnything, toldInTurn } from './
 import {
   isAnyForgotten,
   messagesToRemember,
+  questionBefore,
   splitIntoExchanges,
   whenSaid,
   wordsOfOwner,
@@ -100,8 +101,12 @@ export async function summarizeLastExchange(
   let told = inTurn;
   if (ofWords === 'facts')
     told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
-  else if (ofWords === 'whether' && learning.told && (!tellsAnything(inTurn) || refers || days.length > 0)) {
-    // His words alone have not shown all that he decided. What they have shown is known to the next question.
+  else if (
+    ofWords === 'whether' &&
+    learning.told &&
+    (!tellsAnything(inTurn) || (refers && !questionBefore(earlier)) || days.length > 0)
+  ) {
+    // What was read in the turn has not shown all that he decided. What it has shown is known to the next question.
     if (tellsAnything(inTurn)) keep(inTurn);
     const saidAt = whenSaid(exchange);
     const before = earlier.at(-1);
@@ -113,12 +118,6 @@ export async function summarizeLastExchange(
   const made = keep(told ?? { facts: [], outdated: [] });
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
-}
-
-/** The last answer, where it asks the owner something. */
-function questionBefore(earlier: readonly Message[]): string {
-  const { content = '' } = earlier.at(-1) ?? {};
-  return /[?？؟]/.test(content) ? content : '';
 }
 
 /** Thanks and their like: a word or two that answer no question, and a short reply without any work. */
