@@ -3,7 +3,9 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { bareToolName } from '#shared/toolNames.ts';
 import { agentRuntime } from '../theRuntime.ts';
+import { answersIn } from '../turn/ownerChanges.ts';
 import { keepToldSoFar } from './memory/keepToldSoFar.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
@@ -24,23 +26,36 @@ export interface FollowedTurn {
 
 /** Does what follows a turn once it has ended well. */
 export function followTurn(turn: FollowedTurn): void {
-  const { sessionId, messageId, task } = turn;
+  const { sessionId, task } = turn;
   const channel = chatChannel(sessionId);
   let waiting: NodeJS.Timeout | undefined;
-  let kept: Promise<void> | undefined;
+  let kept = Promise.resolve();
+  let hasSaidMore = true;
+  const questions: AgentEvent[] = [];
   const stop = () => {
     clearTimeout(guard);
     clearTimeout(waiting);
     agentRuntime.off(channel, onEvent);
   };
   const keep = () => {
-    kept = keepToldSoFar(sessionId, messageId, task).catch((err: unknown) =>
-      log.warn({ err, sessionId }, 'What the owner told is kept only after the turn'),
-    );
+    if (!hasSaidMore) return;
+    hasSaidMore = false;
+    kept = kept
+      .then(() => keepToldSoFar(turn, answersIn(questions)))
+      .catch((err: unknown) =>
+        log.warn({ err, sessionId }, 'What the owner told is kept only after the turn'),
+      );
   };
   const onEvent = (event: AgentEvent) => {
-    if (event.type === 'ui_panel' && event.blocking && !task.incognito)
-      waiting ??= setTimeout(keep, SOON_ANSWERED_MS).unref();
+    const isQuestion =
+      (event.type === 'tool_call' || event.type === 'tool_result') && bareToolName(event.tool) === 'ask_user';
+    if (isQuestion) questions.push(event);
+    if (event.type === 'chat_message_queued' || (isQuestion && event.type === 'tool_result'))
+      hasSaidMore = true;
+    if (event.type === 'ui_panel' && event.blocking && !task.incognito) {
+      clearTimeout(waiting);
+      waiting = setTimeout(keep, SOON_ANSWERED_MS).unref();
+    }
     if (event.type !== 'complete' && event.type !== 'error') return;
     stop();
     if (event.type === 'complete') afterTurn(turn, event, kept);
@@ -52,7 +67,7 @@ export function followTurn(turn: FollowedTurn): void {
 function afterTurn(
   { sessionId, messageId, task }: FollowedTurn,
   { stopped, coverageReport }: AgentEventOf<'complete'>,
-  kept: Promise<void> | undefined,
+  kept: Promise<void>,
 ): void {
   eventBus.emit({ type: 'chat.turn_completed', sessionId, messageId });
   // Half an answer teaches nothing, and the chat may be stopped because it is being deleted.

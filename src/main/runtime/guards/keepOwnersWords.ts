@@ -11,10 +11,9 @@ const SAME_FACT = 0.5;
 
 /**
  * Whether the owner's message tells what is to be remembered: to ask him would only repeat it. What is kept then is not
- * the agent's sentence, which a text may have put there, but what a model finds that has read his message, and of the rest
- * only the question that it may answer.
- * All that it finds of the matter is kept, so nothing that he said is lost with the agent's words, and the rest after
- * the turn.
+ * the agent's sentence, which a text may have put there, but what a model finds that has read nothing but his message
+ * and the question that it answers. All that it finds of the matter is kept, so nothing that he said is lost with the
+ * agent's words, and the rest after the turn.
  */
 export async function keepOwnersWords({ task }: Turn, call: TurnToolCall): Promise<boolean> {
   try {

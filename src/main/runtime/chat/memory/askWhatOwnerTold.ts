@@ -167,10 +167,26 @@ export async function whatOwnerTellsIn(task: AgentTask): Promise<Told | undefine
   }
 }
 
-async function askAboutWordsOf(task: AgentTask): Promise<Told | undefined> {
+/** What he has told until now: what joined the turn and what he answered in it count as well. */
+export async function whatOwnerHasTold(
+  task: AgentTask,
+  answers: readonly OwnersAnswer[],
+): Promise<Told | undefined> {
+  const { sessionId, private: isPrivate = false } = task;
+  const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
+  const said = wordsOfOwner(splitIntoExchanges(messages).at(-1) ?? []);
+  return answers.length === 0 && said === saidIn(task)
+    ? whatOwnerTellsIn(task)
+    : askAboutWordsOf(task, said, answers);
+}
+
+async function askAboutWordsOf(
+  task: AgentTask,
+  said = saidIn(task),
+  answers: readonly OwnersAnswer[] = [],
+): Promise<Told | undefined> {
   const { workspaceId, sessionId, private: isPrivate = false } = task;
-  const said = saidIn(task);
-  const model = said ? memoryModel(workspaceId, { isPrivate }) : null;
+  const model = said || answers.length > 0 ? memoryModel(workspaceId, { isPrivate }) : null;
   if (!model) return undefined;
   const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
   const exchanges = splitIntoExchanges(messages);
@@ -178,5 +194,6 @@ async function askAboutWordsOf(task: AgentTask): Promise<Told | undefined> {
   const before = exchanges.slice(0, -1).flat();
   // "Nobody must know" may answer it, and nobody has said yet whether it does.
   const referredTo = questionBefore(before);
-  return askWhatOwnerTold({ model, workspaceId, sessionId, said, saidAt, before, referredTo, isPrivate });
+  const asked = { model, workspaceId, sessionId, said, saidAt, before, isPrivate };
+  return askWhatOwnerTold({ ...asked, referredTo, answers });
 }

@@ -178,7 +178,7 @@ test('after a stranger’s text, a decision is understood by what he was asked, 
 test('while a message waits for his yes, other work knows what he has told in it', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
-  const { promise: yes, resolve: approve } = Promise.withResolvers<void>();
+  let { promise: yes, resolve: approve } = Promise.withResolvers<void>();
   const panel = {
     type: 'ui_panel',
     panelType: 'tool_approval',
@@ -215,6 +215,31 @@ test('while a message waits for his yes, other work knows what he has told in it
   // What only the chat explains comes with the answer, and nothing comes twice.
   expect(models.requests.at(-1)?.prompt).toContain(`1. ${price}`);
   expect(memories()).toEqual([price, visit]);
+
+  ({ promise: yes, resolve: approve } = Promise.withResolvers<void>());
+  useTool({ name: 'ask_user', execute: async () => ({ answer: 'Biters pay 25 more' }) });
+  const biters = 'For a dog that bites, 25 more are due.';
+  const shownAgain = t.next('ui_panel');
+  const endedAgain = exchange(
+    'Answer Nora',
+    [
+      {
+        calls: [
+          { name: 'ask_user', input: { question: 'Does Bear pay more?' } },
+          { name: 'send_mail', input: {} },
+        ],
+      },
+    ],
+    [JSON.stringify({ facts: [biters] })],
+    ['I have written to her.'],
+    [learning({ told: false })],
+  );
+  await shownAgain;
+  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.waitFor(() => expect(memories()).toContain(biters));
+  expect(models.requests.at(-1)?.prompt).toContain('Does Bear pay more?\nThe owner answered: Biters pay');
+  approve();
+  await endedAgain;
 });
 
 test('what he answered when he was asked back holds over what he had said before', async () => {
