@@ -3,19 +3,14 @@ import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/index.ts';
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
-import { bareToolName } from '#shared/toolNames.ts';
 import { agentRuntime } from '../theRuntime.ts';
-import { answersIn } from '../turn/ownerChanges.ts';
-import { keepToldSoFar } from './memory/keepToldSoFar.ts';
+import { keepWhileWaiting } from './memory/keepWhileWaiting.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
 const log = createLogger('chat');
 
 /** Longer than a turn can take that waits for the owner, who has a day for each question. */
 const GUARD_MS = 7 * 24 * 60 * 60 * 1000;
-
-/** Whoever sits in front of it has answered by then, and what he told is kept with the answer. */
-const SOON_ANSWERED_MS = 20_000;
 
 export interface FollowedTurn {
   sessionId: string;
@@ -26,39 +21,18 @@ export interface FollowedTurn {
 
 /** Does what follows a turn once it has ended well. */
 export function followTurn(turn: FollowedTurn): void {
-  const { sessionId, task } = turn;
-  const channel = chatChannel(sessionId);
-  let waiting: NodeJS.Timeout | undefined;
-  let kept = Promise.resolve();
-  let hasSaidMore = true;
-  const questions: AgentEvent[] = [];
+  const channel = chatChannel(turn.sessionId);
+  const waits = keepWhileWaiting(turn);
   const stop = () => {
     clearTimeout(guard);
-    clearTimeout(waiting);
+    waits.end();
     agentRuntime.off(channel, onEvent);
   };
-  const keep = () => {
-    if (!hasSaidMore) return;
-    hasSaidMore = false;
-    kept = kept
-      .then(() => keepToldSoFar(turn, answersIn(questions)))
-      .catch((err: unknown) =>
-        log.warn({ err, sessionId }, 'What the owner told is kept only after the turn'),
-      );
-  };
   const onEvent = (event: AgentEvent) => {
-    const isQuestion =
-      (event.type === 'tool_call' || event.type === 'tool_result') && bareToolName(event.tool) === 'ask_user';
-    if (isQuestion) questions.push(event);
-    if (event.type === 'chat_message_queued' || (isQuestion && event.type === 'tool_result'))
-      hasSaidMore = true;
-    if (event.type === 'ui_panel' && event.blocking && !task.incognito) {
-      clearTimeout(waiting);
-      waiting = setTimeout(keep, SOON_ANSWERED_MS).unref();
-    }
+    waits.follow(event);
     if (event.type !== 'complete' && event.type !== 'error') return;
     stop();
-    if (event.type === 'complete') afterTurn(turn, event, kept);
+    if (event.type === 'complete') afterTurn(turn, event, waits.kept());
   };
   const guard = setTimeout(stop, GUARD_MS).unref();
   agentRuntime.on(channel, onEvent);
