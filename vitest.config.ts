@@ -81,6 +81,7 @@ const asTheyStand = {
   experimental: { viteModuleRunner: false, nodeLoader: false },
 };
 
+const SETUP_SHOWN = 'tests/support/setupShown.js';
 const sharedProcess = { isolate: false, setupFiles: ['tests/support/setupSharing.js'] };
 
 const withApplication = waiting(APPLICATION_PATIENCE_MS);
@@ -116,6 +117,7 @@ export default defineConfig({
         test: {
           ...asTheyStand,
           ...withApplication,
+          setupFiles: [...asTheyStand.setupFiles, SETUP_SHOWN],
           name: 'whole application',
           include: ['tests/**/*.test.ts'],
           exclude: [...needVite, ...applications, 'tests/durability/**'],
@@ -135,6 +137,7 @@ export default defineConfig({
           ...asTheyStand,
           ...withApplication,
           ...sharedProcess,
+          setupFiles: [...sharedProcess.setupFiles, SETUP_SHOWN],
           name: 'whole application, shared',
           include: applications,
         },

@@ -11,7 +11,9 @@ export default class TestCountReporter {
         const { state, errors: reasons } = test.result();
         counts[state === 'passed' || state === 'failed' ? state : 'skipped'] += 1;
         if (state === 'failed')
-          failures.push(describe(`${module.relativeModuleId} > ${test.fullName}`, reasons));
+          failures.push(
+            describe(`${module.relativeModuleId} > ${test.fullName}`, reasons, test.meta().shown),
+          );
       }
       // A file that could not be loaded, or whose set-up failed, has no test that says so.
       if (module.state() === 'failed' && counts.failed === before) {
@@ -23,5 +25,8 @@ export default class TestCountReporter {
   }
 }
 
-const describe = (name, reasons = []) =>
-  [name, ...reasons.map(({ message }) => `    ${message?.split('\n', 1)[0].slice(0, 300)}`)].join('\n');
+/** `shown`: what stood in the window. */
+const describe = (name, reasons = [], shown) => {
+  const messages = reasons.map(({ message }) => message?.split('\n', 1)[0].slice(0, 300));
+  return [name, ...messages, ...(shown ? [`The window shows ${shown}`] : [])].join('\n    ');
+};

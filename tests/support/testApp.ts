@@ -12,6 +12,7 @@ import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
 import { APPLICATION_PATIENCE_MS } from './patience.ts';
 import { sharedBrowser } from './sharedBrowser.ts';
+import { showsIn } from './shownWindow.ts';
 import { ada, signInBeforehand, type Person } from './signInBeforehand.ts';
 import { testKeychain } from './testKeychain.ts';
 
@@ -95,6 +96,7 @@ export async function testApp({
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
   const page = await puppeteerPage(window);
   page.setDefaultTimeout(APPLICATION_PATIENCE_MS);
+  showsIn(page);
   if (signedIn) await page.locator('nav').wait();
 
   return {
