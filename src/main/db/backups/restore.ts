@@ -52,19 +52,22 @@ function unpack(packed: string, destination: string): void {
 }
 
 /** Puts a copy of a backup in place of the database. False when that fails. */
-export const restoreBackup = (
+export function restoreBackup(
   dbPath: string,
   backup: string,
   openedAt: string,
   prepare?: (copy: string) => void,
-): boolean =>
-  replaceDatabase(dbPath, openedAt, (replacement) => {
+): boolean {
+  const isRestored = replaceDatabase(dbPath, openedAt, (replacement) => {
     if (isPacked(backup)) unpack(backup, replacement);
     else copyFileSync(backup, replacement);
     if (!verifyBackup(replacement)) throw new Error('The copy of the backup is damaged');
     prepare?.(replacement);
-    log.info({ backup, dbPath }, 'Restoring the database from a backup');
   });
+  if (isRestored) log.info({ backup, dbPath }, 'Restored database from backup');
+  else log.error({ backup, dbPath }, 'Failed to restore database from backup');
+  return isRestored;
+}
 
 /** What became of a repair. What is blocked may succeed at the next start, since only a program or a right is in the way. */
 type Repair = 'repaired' | 'unreadable' | 'no_room' | 'blocked';

@@ -12,7 +12,7 @@ import { useDraft } from './useDraft.ts';
 import { useFollowedChat } from './useFollowedChat.ts';
 import { useMentionCandidates } from './useMentionCandidates.ts';
 import { useChatPreferences, useModelAccess } from './useModelAccess.ts';
-import { takesSentence, usePanels } from './usePanels.ts';
+import { isAllowedWith, takesSentence, usePanels } from './usePanels.ts';
 import { useResearchMode } from './useResearchMode.ts';
 import { useScrollFollowing } from './useScrollFollowing.ts';
 import { useSending, type SendOptions } from './useSending.ts';
@@ -129,13 +129,14 @@ export function useChatSession({
     live,
     gatesOnly: roomGatesOnly,
     answersItself: (panel: GatePanel) => {
-      const isAllowed = panels.isAllowed(panel);
+      const allowedOn = panels.approveAllTools;
+      const isAllowed = allowedOn !== undefined && isAllowedWith(allowedOn, panel);
       if (isAllowed) void panels.answerGate(panel, { action: 'approve' });
       return isAllowed;
     },
     onTurnEnd: (sessionId) => {
       // What comes into the chat next, the owner did not know when he allowed the rest.
-      panels.endAllowance();
+      panels.setApproveAllTools(undefined);
       sending.noteTurnEnd();
       void reread(sessionId);
     },

@@ -62,6 +62,9 @@ export function usePanels({
   // It ends when the owner leaves the chat: nobody remembers on coming back what was allowed there.
   const [allowedAll, setAllowedAll] = useState<{ sessionId: string | null; on: GatePanel }>();
   if (allowedAll && allowedAll.sessionId !== activeSessionId) setAllowedAll(undefined);
+  const approveAllTools = allowedAll?.sessionId === activeSessionId ? allowedAll.on : undefined;
+  const setApproveAllTools = (on: GatePanel | undefined) =>
+    setAllowedAll(on && { sessionId: activeSessionId, on });
 
   // A form waits until the turn's question is answered.
   const pendingPanel: PendingPanel | null = gatePanel ?? form;
@@ -132,8 +135,9 @@ export function usePanels({
 
   return {
     pendingPanel,
-    isAllowed: (panel: GatePanel) => allowedAll !== undefined && isAllowedWith(allowedAll.on, panel),
-    endAllowance: () => setAllowedAll(undefined),
+    /** The card on which the owner has allowed everything. */
+    approveAllTools,
+    setApproveAllTools,
     answerGate,
 
     handlePanelSubmit(result: Record<string, unknown>): void {
@@ -151,7 +155,7 @@ export function usePanels({
 
     handleApproveAll(): void {
       if (!pendingPanel || isForced(pendingPanel)) return;
-      setAllowedAll({ sessionId: activeSessionId, on: pendingPanel });
+      setApproveAllTools(pendingPanel);
       if (pendingPanel.panelType === 'tool_approval' && !pendingPanel.local) {
         void answerGate(pendingPanel, { action: 'approve' });
       }
