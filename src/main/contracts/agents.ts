@@ -63,7 +63,10 @@ export interface AgentTask {
   /** Earlier messages, rebuilt for the model. */
   conversationHistory?: unknown[];
   continuationResume?: boolean;
-  /** Made before the model is asked. Each repeats an earlier call, named by its id, that only lacked the owner's yes. */
+  /**
+   * Made before the model is asked. Each repeats an earlier call that only lacked the owner's yes, named by its id or by
+   * that of the question which asked for it.
+   */
   callsToBegin?: { id: string; name: string; input: Record<string, unknown>; repeats: string }[];
   /** Used for tool relevance instead of the message. */
   retrievalQuery?: string;

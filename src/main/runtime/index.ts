@@ -1,4 +1,5 @@
 export { AgentRuntime } from './AgentRuntime.ts';
+export { askAgain, type WaitingCall } from './chat/askAgain.ts';
 export {
   chatHistory,
   getChatMessages,
@@ -57,6 +58,7 @@ export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.
 export { toolDenier } from './desk/toolDenier.ts';
 export { approvesAllTools, whoIsThere, whyAsked } from './turn/tools/approveTool.ts';
 export { markDraftedWorkflow } from './guards/markDraftedWorkflow.ts';
+export { QUIT_NOTE } from './turn/runTurn.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

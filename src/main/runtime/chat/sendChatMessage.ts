@@ -65,7 +65,7 @@ export async function sendChatMessage(
   return { userMessageId, queued };
 }
 
-function taskFor(
+export function taskFor(
   session: ChatSession,
   { content, agentId, modelOverride, isComposed: _noted, typed: _kept, ...input }: ChatMessageInput,
 ): AgentTask {

@@ -189,10 +189,10 @@ function failureText(cause: unknown): string {
   return isTechnical ? 'Something went wrong in Tavrin. Try again.' : cause.message;
 }
 
+export const QUIT_NOTE = 'This answer was not finished, because Tavrin was closed.';
+
 const stopNote = (reason: unknown): string =>
-  reason === QUIT_REASON
-    ? 'This answer was not finished, because Tavrin was closed.'
-    : 'Stopped before this answer was finished.';
+  reason === QUIT_REASON ? QUIT_NOTE : 'Stopped before this answer was finished.';
 
 const unfinishedAnswer = (turn: OpenTurn, ending: AnswerEnding): string =>
   withNote([...turn.answers, cleanAnswerText(turn.segment)].filter(Boolean).join('\n\n'), ending);

@@ -6,6 +6,7 @@ import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   authoringSessions,
+  chatInputGates,
   chatMessages,
   chatSessions,
   getDb,
@@ -114,6 +115,36 @@ it.each<[string, Chat, 'again' | 'note' | 'nothing']>([
   });
   expect(newestOf('c')?.model).toBe(expected === 'note' ? 'system-recovery' : null);
   expect(await recoverDeadChatTurns(now)).toMatchObject({ noted: 0 });
+});
+
+it.each<[string, { age?: number; status?: 'answered'; props?: object }, boolean]>([
+  ['waited for a yes', {}, true],
+  ['had its yes, and may have been made', { status: 'answered' }, false],
+  ['waited before the owner wrote again', { age: 11 }, false],
+  ['was about a page that is gone', { props: { integrationId: 'browser' } }, false],
+  ['held a secret', { props: { args: { body: '[REDACTED:bank]' } } }, false],
+])('after a crash asks again about a call only if it waited: one that %s', async (_case, gate, isAsked) => {
+  addChat('c', { messages: [['user', 10]] });
+  const { age = 9, status = 'cancelled', props } = gate;
+  const at = timestamp(now - age * MINUTE);
+  const mail = { toolName: 'send', args: { to: 'tom@mill.example' } };
+  getDb()
+    .insert(chatInputGates)
+    .values({
+      inputId: 'q',
+      sessionId: 'c',
+      panelType: 'tool_approval',
+      props: { ...mail, ...props },
+      status,
+      createdAt: at,
+      updatedAt: at,
+    })
+    .run();
+  expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: isAsked ? 0 : 1 });
+  const call = expect.objectContaining({ name: 'send', input: mail.args });
+  expect(sendMessage.mock.calls).toEqual(
+    isAsked ? [[expect.objectContaining({ sessionId: 'c', callsToBegin: [call] })]] : [],
+  );
 });
 
 it('starts the planner with what was said before, and answers with a note when it does not start', async () => {

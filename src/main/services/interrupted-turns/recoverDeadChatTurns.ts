@@ -3,6 +3,7 @@ import { agents, authoringSessions, chatMessages, getDb, getSqlite, timestamp } 
 import { createLogger } from '#main/log/index.ts';
 import { chatHistory, isOnPrivateRoute, agentRuntime } from '#main/runtime/index.ts';
 import { generateId } from '#shared/ids.ts';
+import { askAgainAfterClosing } from './askAgainAfterClosing.ts';
 
 const log = createLogger('chat-recovery');
 
@@ -17,13 +18,14 @@ const LONGEST_RESUME_WINDOW_MS = 6 * 60 * MINUTE_MS;
 const NOTE_WINDOW_MS = 24 * 60 * 60 * 1000;
 
 /**
- * Answers the messages whose turns ended with the last process: a planner's recent turn starts again, every
- * other gets a note. To be called before the owner can write.
+ * Answers the messages whose turns ended with the last process: an approval that waited is asked for again, a planner's
+ * recent turn starts again, every other gets a note. To be called before the owner can write.
  */
 export async function recoverDeadChatTurns(
   now: number = Date.now(),
 ): Promise<{ rekicked: number; noted: number }> {
-  const turns = findDeadTurns(now);
+  const askedAgain = await askAgainAfterClosing(now);
+  const turns = findDeadTurns(now).filter(({ chatSessionId }) => !askedAgain.has(chatSessionId));
   const resumeWindowMs = getAuthoringResumeWindowMs();
   const counts = { rekicked: 0, noted: 0 };
   for (const turn of turns) {
