@@ -46,7 +46,10 @@ export function useNavigationData(): NavigationData {
   const chats = useWaitingChats()
     .map(({ sessionId }) => sessionId)
     .join();
-  useEffect(() => void home.waitingCount.invalidate(), [home, chats]);
+  useEffect(() => {
+    // Together, so that Home shows the card as soon as the rail counts it.
+    for (const waiting of [home.waitingCount, home.decisionStack]) void waiting.invalidate();
+  }, [home, chats]);
   // Whatever the owner does, anywhere, may be the answer to what waits. The flag goes with it.
   const isWaiting = waitingCount > 0;
   const queryClient = useQueryClient();
