@@ -21,7 +21,8 @@ let owner: string | undefined;
  */
 export async function sharedBrowser(options: WindowBrowserOptions): Promise<WindowBrowser> {
   if (!running || running.closed.hasHappened()) {
-    profileDir ??= temporaryProfile();
+    // A browser that ended with its window has left in its profile what its page had stored.
+    if (!profileDir || owner !== options.profileDir) profileDir = temporaryProfile();
     running = await startWindowBrowser({ ...options, profileDir });
     owner = options.profileDir;
   }
