@@ -143,6 +143,13 @@ describe('stopping', () => {
       result: 'Whether it took effect is not known',
     },
     {
+      what: 'while a tool still prepares its act',
+      script: () => models.reply(callTool('book_room')),
+      until: () => t.next('tool_call').then(() => wait(20)),
+      saved: 'Stopped',
+      result: 'Nothing was done',
+    },
+    {
       what: 'while the owner is asked',
       script: () => models.reply(callTool('order_paint')),
       until: () => t.next('ui_panel'),
@@ -153,6 +160,13 @@ describe('stopping', () => {
     const takeBack = provide(inputGates, neverAnswered);
     let ordered = false;
     useTool({ name: 'send_mail', execute: () => new Promise(() => {}) });
+    useTool({
+      name: 'book_room',
+      execute(_input, { noteActs }) {
+        noteActs?.(false);
+        return new Promise(() => {});
+      },
+    });
     useTool({ name: 'order_paint', sideEffects: 'external_send', execute: async () => (ordered = true) });
     script();
     const reached = until();

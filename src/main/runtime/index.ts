@@ -51,14 +51,14 @@ export { runJudgeLLM, type JudgeCall, type JudgeResult } from './judges/runJudge
 export * from './library/index.ts';
 export { startAgentRuntime } from './startAgentRuntime.ts';
 export { deriveQueryClass } from './trackers/repeats/deriveQueryClass.ts';
-export { readApproval } from './turn/askOwner.ts';
+export { type Approval, readApproval } from './turn/askOwner.ts';
 export { haveThingsChanged, knownOfCall } from './turn/knownOfCall.ts';
 export { noteOwnerChanges, ownersAnswer } from './turn/ownerChanges.ts';
 export { pendingProgramWorkSessionId } from './turn/pendingProgramWorkSessionId.ts';
 export { toolDenier } from './desk/toolDenier.ts';
 export { approvesAllTools, whoIsThere, whyAsked } from './turn/tools/approveTool.ts';
 export { markDraftedWorkflow } from './guards/markDraftedWorkflow.ts';
-export { QUIT_NOTE } from './turn/runTurn.ts';
+export { QUIT_NOTE, QUIT_REASON } from './turn/runTurn.ts';
 export { executeRehearsalStep } from './turn/tools/executeRehearsalStep.ts';
 export { listBrowserSignIns, removeBrowserSignIn, saveBrowserSignIn } from './guards/browserSignIns.ts';
 export { disabledBuiltInTools, setBuiltInToolEnabled } from './context/offer/disabledBuiltInTools.ts';

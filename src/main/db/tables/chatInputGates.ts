@@ -12,7 +12,7 @@ export const chatInputGates = sqliteTable(
       .references(() => chatSessions.id, { onDelete: 'cascade' }),
     panelType: text('panel_type').notNull(),
     props: jsonRecord('props').notNull(),
-    /** `expired`: nobody answered in time. `cancelled`: the turn ended first. */
+    /** `expired`: nobody had answered when Tavrin closed. `cancelled`: the turn ended first. */
     status: text('status')
       .$type<'pending' | 'answered' | 'expired' | 'cancelled'>()
       .notNull()

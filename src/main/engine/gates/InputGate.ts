@@ -2,6 +2,7 @@ import { executionEngine } from '#main/contracts/engine.ts';
 import type { GateOutcome } from '#main/contracts/inputGates.ts';
 import { isDbAvailable } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { QUIT_REASON } from '#main/runtime/index.ts';
 import { consumeCommand, pendingAnswer } from '../answers/runCommands.ts';
 import { isQueuedRoomRun } from '../rooms.ts';
 import { chatGateStore } from './chatGateStore.ts';
@@ -64,7 +65,8 @@ export class InputGate {
     const outcome = await waiting;
     if (!isDbAvailable()) return outcome;
     if (outcome.resolved) chatGateStore.recordAnswer(inputId, outcome.answer);
-    else chatGateStore.markCancelled(inputId);
+    // What only the end of Tavrin has cut off stays open, for the next start to find.
+    else if (wait.signal?.reason !== QUIT_REASON) chatGateStore.markCancelled(inputId);
     return outcome;
   }
 

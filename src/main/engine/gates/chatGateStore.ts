@@ -61,11 +61,11 @@ export const chatGateStore = {
     getDb().delete(chatInputGates).where(isPending(inputId)).run();
   },
 
-  /** Closes what the last process was asking: nobody waits for it any more. */
+  /** Closes what the last process was asking: nobody waits for it any more, unless it is asked again. */
   closeAbandoned(): number {
     return getDb()
       .update(chatInputGates)
-      .set({ status: 'cancelled', updatedAt: timestamp() })
+      .set({ status: 'expired', updatedAt: timestamp() })
       .where(eq(gateStatus, 'pending'))
       .run().changes;
   },

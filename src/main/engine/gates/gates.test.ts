@@ -3,6 +3,7 @@ import { executionEngine, type ExecutionEngine } from '#main/contracts/engine.ts
 import { type GateOutcome, type GateRequest, inputGates } from '#main/contracts/inputGates.ts';
 import { provide } from '#main/contracts/service.ts';
 import { chatSessions, getDb, runCommands, timestamp } from '#main/db/index.ts';
+import { QUIT_REASON } from '#main/runtime/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
@@ -96,10 +97,11 @@ describe('a question in a chat', () => {
     expect(await outcome).toEqual({ resolved: true, answer: 'yes' });
   });
 
-  test('is closed by the next start of Tavrin', () => {
+  test('that Tavrin’s end cut off is known as such at the next start, and takes no answer', async () => {
     open('chat');
+    await wait({ sessionId: 'chat', signal: AbortSignal.abort(QUIT_REASON) });
     onTestFinished(startOwnerGates());
-    expect(chatGateStore.getByInputId('q')).toMatchObject({ status: 'cancelled' });
+    expect(chatGateStore.getByInputId('q')).toMatchObject({ status: 'expired' });
     expect(inputGates.recordChatAnswer('q', 'yes')).toBe(false);
   });
 });

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
-import { isFromSafetyCopy, timestamp } from '#main/db/index.ts';
+import { isFromSafetyCopy } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import {
   allowFromNowOn,
@@ -14,7 +14,8 @@ import {
   restoreSecrets,
   whyAsked,
 } from '#main/runtime/index.ts';
-import { buildApprovalPresentation, type ActDecision } from '#shared/approval/index.ts';
+import { buildApprovalPresentation, type ActDecision, type KnownOfCall } from '#shared/approval/index.ts';
+import { stableJson } from '#shared/canonicalJson.ts';
 import { isAnsweredAlready } from '../checks/ownAnswers.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
 import { readRun } from '../runs.ts';
@@ -49,21 +50,23 @@ export async function askForCall({
 }: CallQuestion): Promise<CallAnswer> {
   const { qualifiedName: toolName, connectionName, integrationId, page } = call;
   const { workspaceId, runId, sessionId, secrets } = options;
+  let early = options.earlyApproval;
   const task = { ...(runId && { runId }), ...(sessionId && { sessionId }) };
   const masked = page?.masked ?? call.input;
   const shown = redactValue(masked, secrets);
-  let args = shown;
+  let args = early?.args ?? shown;
   const message = { runId, toolName };
   const allowable =
     decision.mayRepeat && !options.roomScope ? offerToAllow({ ...message, args: call.input }) : undefined;
   const lookUp = async () => (await knownOfCall(workspaceId, toolName, call.input)).known;
-  let found = await lookUp();
-  const written = writtenAt(options);
+  let found = early ? (early.props.known as KnownOfCall | undefined) : await lookUp();
+  const written = early?.askedAt ?? writtenAt(options);
   const isOfCopy = isFromSafetyCopy(written);
   let remark = reason ?? (isOfCopy ? OF_COPY : (page?.reason ?? whyAsked(decision)));
   const ofFiles = call.attached?.known;
-  const isAnswered = watchAnswers(call, options);
-  if (runId && (await isAnswered())) remark = ANSWERED;
+  const isAnswered = watchAnswers(call, options, written);
+  if ((runId || early) && (await isAnswered())) remark = ANSWERED;
+  else if (early && !isSameCall(early.props, { args: shown, connectionName })) remark ??= CHANGED;
   for (;;) {
     const names = { ...found?.names, ...ofFiles?.names };
     // What this call does may be more than its tool does in general.
@@ -78,25 +81,31 @@ export async function askForCall({
       known,
       ...page?.card,
     };
-    const outcome = await askWithPanel(
-      { ...options, workspaceId, task },
-      {
-        panelType: 'tool_approval',
-        gateKind: 'ui_panel',
-        props: {
-          ...named,
-          presentation: buildApprovalPresentation(named),
-          ...(remark && { reason: remark }),
-          ...(call.sideEffect === 'external_send' && { writtenAt: written }),
-          ...(decision.isForced && { forceConfirm: true }),
-          ...(standingAllowed && { standingAllowed }),
-          ...(allowable && { allowable }),
+    const ask = async () => {
+      const outcome = await askWithPanel(
+        { ...options, workspaceId, task },
+        {
+          panelType: 'tool_approval',
+          gateKind: 'ui_panel',
+          props: {
+            ...named,
+            presentation: buildApprovalPresentation(named),
+            ...(remark && { reason: remark }),
+            ...(call.sideEffect === 'external_send' && { writtenAt: written }),
+            ...(decision.isForced && { forceConfirm: true }),
+            ...(standingAllowed && { standingAllowed }),
+            ...(allowable && { allowable }),
+          },
         },
-      },
-    );
-    const answer = gateAnswer(outcome);
-    const { approved, args: editedArgs, standing = false } = readApproval(answer ?? null);
-    if (!approved) return { approved, answered: answer !== undefined };
+      );
+      const answer = gateAnswer(outcome);
+      return { ...readApproval(answer ?? null), answered: answer !== undefined };
+    };
+    const isToldAll = !remark || remark === early?.props.reason;
+    const given = early && isToldAll ? { ...early, answered: true } : await ask();
+    early = undefined;
+    const { approved, args: editedArgs, standing = false, answered } = given;
+    if (!approved) return { approved, answered };
     // What the owner saw last is what he has approved.
     args = editedArgs ?? args;
     if (await isAnswered()) {
@@ -136,14 +145,20 @@ const ANSWERED =
 const CHANGED =
   'While this waited here, what it would use was changed. Approve it only if it should go out as it stands now.';
 
+const isSameCall = (
+  { args, connectionName }: Record<string, unknown>,
+  now: { args: unknown; connectionName: string },
+): boolean => connectionName === now.connectionName && stableJson(args) === stableJson(now.args);
+
 /** Tells once that the owner, a chat or another run has answered the message to which this call is an answer. */
 function watchAnswers(
   { qualifiedName, input }: ConnectionCall,
   { workspaceId, runId, chatId = '' }: DispatchOptions,
+  written: string,
 ) {
   const message = answeredMessage(input);
   const stream = runId ? runSendStream(runId) : chatSendStream(chatId);
-  const since = (runId && readRun(runId)?.startTime) || timestamp();
+  const since = (runId && readRun(runId)?.startTime) || written;
   let isTold = false;
   return async (): Promise<boolean> => {
     if (isTold || !message) return false;

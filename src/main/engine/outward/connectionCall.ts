@@ -23,6 +23,7 @@ import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolC
 
 import type { AttachedDocuments } from './attachedDocuments.ts';
 import { targetOf } from './callTargets.ts';
+import type { EarlyApproval } from './repeatWaitingCall.ts';
 import { saysItChanges } from './saysItChanges.ts';
 
 export type ToolArgs = Record<string, unknown>;
@@ -47,6 +48,7 @@ export interface DispatchOptions extends Pick<
   autoApprovedToolNames?: readonly string[] | undefined;
   /** This very call, by the owner, a moment ago. */
   approved?: boolean | undefined;
+  earlyApproval?: EarlyApproval | undefined;
   /** Left out, the owner is. */
   whoIsThere?: Pick<Standing, 'isOwnerHere' | 'canAsk' | 'hasOutsideText'> | undefined;
   maxRetries?: number | undefined;

@@ -7,6 +7,7 @@ import { addConnection } from '#main/connections/bridge/connectionRows.fixture.t
 import { writeSmallServer } from '#main/connections/smallServer.fixture.ts';
 import {
   type AuditEvent,
+  chatSessions,
   connections,
   getDb,
   playbooks,
@@ -24,6 +25,7 @@ import { provide } from '#main/contracts/service.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { ownerQuestions } from '#main/platform/index.ts';
 import { programRooms, roomAuthority } from '#main/rooms/directory/index.ts';
+import { QUIT_REASON } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { type ToolExecutionContext, toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
@@ -36,6 +38,7 @@ import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
 import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { answerRun, resumeRun, retryStep } from '../answers/ownerCommands.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { chatGateStore } from '../gates/chatGateStore.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
@@ -111,12 +114,14 @@ const call = (
   input: Record<string, unknown>,
   task: Partial<AgentTask> = {},
   trace: AgentEvent[] = [],
+  signal?: AbortSignal,
 ) => {
   const context: Partial<ToolExecutionContext> = {
     workspaceId: 'w',
     task: { type: 'chat', workspaceId: 'w', agentId: 'sam', sessionId: 'chat', ...task },
     emit: () => {},
     trace,
+    signal,
     inputGate: inputGate as InputGates,
     toolCallName: `mcp_c1_${tool}`,
     noteDeclined,
@@ -215,6 +220,71 @@ test('what was changed while its question waited is asked about as it stands the
     { known: { names: { 'inv-7': 'Thief' } }, reason: expect.stringContaining('was changed') },
   ]);
   expect(calls()).toHaveLength(1);
+});
+
+describe('what a chat was asking when Tavrin closed', () => {
+  const ada = { to: 'Ada' };
+  const toolName = 'mcp_c1_create_invoice';
+  const setStatus = (status: 'connected' | 'needs_reauth') =>
+    void getDb().update(connections).set({ status }).run();
+
+  beforeEach(() => {
+    const now = timestamp();
+    const chat = { id: 'chat', workspaceId: 'w', createdAt: now, updatedAt: now };
+    getDb().insert(chatSessions).values(chat).run();
+    const props = { toolName, args: ada, connectionName: 'Books' };
+    chatGateStore.open({ sessionId: 'chat', inputId: 'q', panelType: 'tool_approval', props });
+  });
+
+  /** `onAsked` is told how often the owner has been asked, before he answers. */
+  function repeat(onAsked: (times: number) => void, task: Partial<AgentTask> = {}, signal?: AbortSignal) {
+    const openGate = vi.spyOn(inputGate, 'openDurableChatGate').mockImplementation(({ props }) => {
+      onAsked(panels.push(props));
+    });
+    onTestFinished(() => openGate.mockRestore());
+    const begun: AgentEvent = { type: 'tool_call', tool: toolName, input: ada, id: 'again', repeats: 'q' };
+    return call('create_invoice', { ...ada }, task, [begun], signal);
+  }
+
+  test('is asked while its account is signed out, comes back, and is done once, as the owner changed it', async () => {
+    setStatus('needs_reauth');
+    answers = [{ action: 'approve', editedArgs: { to: 'Bob' } }, approve];
+    await repeat((times) => times === 2 && setStatus('connected'));
+    expect(panels).toMatchObject([
+      { args: ada },
+      { args: { to: 'Bob' }, hinderedBy: 'connection', reason: expect.stringContaining('not available') },
+    ]);
+    expect(calls()).toEqual(['create_invoice {"to":"Bob"}']);
+  });
+
+  test.each([
+    ['whatever was allowed since then', approve, 1],
+    ['and takes a no without its account', { _cancelled: true }, 0],
+  ])('is asked %s', async (_case, answer, done) => {
+    if (done === 0) setStatus('needs_reauth');
+    noteDeclined.mockClear();
+    answers = [answer];
+    await repeat(() => {}, { autoApproveTools: true });
+    expect([panels.length, calls().length, noteDeclined.mock.calls.length]).toEqual([1, done, 1 - done]);
+  });
+
+  test('is asked anew where the account is another one by now', async () => {
+    getDb().update(connections).set({ name: 'Other books' }).run();
+    answers = [approve, { _cancelled: true }];
+    await repeat(() => {});
+    expect(panels[1]).toMatchObject({ connectionName: 'Other books', reason: expect.any(String) });
+    expect(calls()).toEqual([]);
+  });
+
+  test('stays open when Tavrin closes between the yes and the call', async () => {
+    await mcpBridge.disconnect('c1');
+    setStatus('connected');
+    const closing = new AbortController();
+    answers = [approve];
+    const ended = repeat(() => setTimeout(() => closing.abort(QUIT_REASON), 50), {}, closing.signal);
+    await ended;
+    expect([panels.length, calls()]).toEqual([2, []]);
+  });
 });
 
 test('changes that the tool would refuse go back to the owner', async () => {

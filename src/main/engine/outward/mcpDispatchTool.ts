@@ -15,6 +15,7 @@ import { documentForWork } from './attachedDocuments.ts';
 import { isBrowserConnection, type DispatchOptions } from './connectionCall.ts';
 import { dispatchBrowserCall } from './dispatchBrowserCall.ts';
 import { dispatchMcpToolCall, whyUnknown } from './dispatchMcpToolCall.ts';
+import { repeatWaitingCall } from './repeatWaitingCall.ts';
 import { mcpErrorText, readMcpJsonContent } from './resultContent.ts';
 
 /** Stands for every tool of a connection. What these do is known of each one, so nothing is declared here. */
@@ -41,12 +42,15 @@ export const mcpDispatchTool: ToolDefinition = {
       };
     }
 
+    // What is prepared and asked first is no act yet. In the browser the owner may act himself.
+    if (!isBrowser) context.noteActs?.(false);
     await ensureFreshAccessToken();
     const namesSources = Array.isArray(input.sources) || typeof input.sourceId === 'string';
     if (namesSources) await ensureManagedHigherGovConfigWarm();
     const assigned = toolName === 'search_rfps' ? rfpTaskCapability(workspaceId, task.runId) : undefined;
     const preparation = prepareSourceAwareToolCall(connectionId, input, task, assigned?.sourceIds);
     const options: DispatchOptions = {
+      onDispatchStarted: () => context.noteActs?.(true),
       workspaceId,
       agentId: task.agentId,
       runId: task.runId,
@@ -75,7 +79,9 @@ export const mcpDispatchTool: ToolDefinition = {
     };
     const outcome = isBrowser
       ? await dispatchBrowserCall(connectionId, toolName, input, task, options)
-      : await dispatchMcpToolCall(connectionId, toolName, input, options);
+      : await repeatWaitingCall(context, connectionId, (earlyApproval) =>
+          dispatchMcpToolCall(connectionId, toolName, input, { ...options, earlyApproval }),
+        );
 
     if (!outcome.ok) {
       if (outcome.declined) context.noteDeclined?.();

@@ -27,14 +27,15 @@ export interface ApprovalRequest {
 
 export type ApprovalOutcome =
   /** With the arguments as the owner has approved them. */
-  | { outcome: 'approve'; input: ToolArgs; byOwner?: true }
-  /** `declined`: by the owner himself. */
-  | ({ outcome: 'reject'; error: string } & Pick<
-      DispatchFailure,
-      'declined' | 'needsStandingApproval' | 'heldBack'
-    >);
+  { outcome: 'approve'; input: ToolArgs; byOwner?: true } | Rejection;
 
-const reject = (error: string): ApprovalOutcome => ({ outcome: 'reject', error });
+/** `declined`: by the owner himself. */
+type Rejection = { outcome: 'reject'; error: string } & Pick<
+  DispatchFailure,
+  'declined' | 'needsStandingApproval' | 'heldBack'
+>;
+
+const reject = (error: string): Rejection => ({ outcome: 'reject', error });
 
 /** For this very call, and not by a rule. */
 const approvedByOwner = (input: ToolArgs): ApprovalOutcome => ({ outcome: 'approve', input, byOwner: true });
@@ -46,7 +47,7 @@ const nobodyPresent = ({ toolName }: ConnectionCall, reason = ''): ApprovalOutco
   heldBack: true,
 });
 
-const notApproved = ({ toolName }: ConnectionCall, answered: boolean): ApprovalOutcome =>
+export const notApproved = (toolName: string, answered: boolean): Rejection =>
   answered
     ? { outcome: 'reject', error: `Tool call "${toolName}" was rejected by the user.`, declined: true }
     : reject(`"${toolName}" was not done: the user has not answered the question for approval.`);
@@ -56,19 +57,21 @@ export async function runApprovalGate(request: ApprovalRequest): Promise<Approva
   const { call, options, reason } = request;
   if (options.roomScope) return approveInRoom(request, options.roomScope);
   const { sideEffect, act, forceConfirm, input } = call;
+  // His yes is looked at again, now that the account is there.
+  const isAsked = reason !== undefined || options.earlyApproval !== undefined;
   const decision = decideAct(
-    { ...act, effect: sideEffect, asksEachTime: forceConfirm || reason !== undefined },
+    { ...act, effect: sideEffect, asksEachTime: forceConfirm || isAsked },
     {
       isOwnerHere: true,
       ...options.whoIsThere,
-      allowed: reason === undefined ? allowedBefore(call, options) : undefined,
+      allowed: isAsked ? undefined : allowedBefore(call, options),
     },
   );
   if (decision.because === 'approved') return approvedByOwner(input);
   if (decision.answer === 'do') return { outcome: 'approve', input };
   if (decision.answer === 'leave') return nobodyPresent(call, reason);
   const answer = await askForCall({ call, options, reason, decision });
-  return answer.approved ? approvedByOwner(answer.input) : notApproved(call, answer.answered);
+  return answer.approved ? approvedByOwner(answer.input) : notApproved(call.toolName, answer.answered);
 }
 
 function allowedBefore(
@@ -148,7 +151,7 @@ async function approveInRoom(
   if (answer.approved)
     return saved(answer.input, answer.standing && standingAllowed ? 'standing' : undefined);
   if (answer.answered) save('rejected', input);
-  return notApproved(call, answer.answered);
+  return notApproved(call.toolName, answer.answered);
 }
 
 function useAuthority(

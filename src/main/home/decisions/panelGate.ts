@@ -10,6 +10,7 @@ import {
   type KnownOfCall,
 } from '#shared/approval/index.ts';
 import type { DecisionAction, DecisionCard, DecisionResolver } from '#shared/feed/index.ts';
+import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { PendingInput } from '#shared/schemas/pendingInput.ts';
 import { oneLine } from '#shared/oneLine.ts';
@@ -129,6 +130,11 @@ export function panelGate(panel: PendingInput, answering: (answer: string) => De
       action('approve', 'Approve', { action: 'approve' }, 'primary'),
       action('reject', declineLabelOf(props), { _cancelled: true }),
     ];
+    const remedy = remedyOf({ cause: props.hinderedBy as HoldCause });
+    if (remedy) {
+      const { label, href } = remedy;
+      choices.push({ id: 'remedy', label, tone: 'ghost', resolves: { via: 'navigate', href } });
+    }
     return {
       ...gate,
       title: approval.title,

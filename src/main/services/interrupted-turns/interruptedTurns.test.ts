@@ -117,16 +117,16 @@ it.each<[string, Chat, 'again' | 'note' | 'nothing']>([
   expect(await recoverDeadChatTurns(now)).toMatchObject({ noted: 0 });
 });
 
-it.each<[string, { age?: number; status?: 'answered'; props?: object }, boolean]>([
+it.each<[string, { status?: 'answered' | 'cancelled'; props?: object }, boolean]>([
   ['waited for a yes', {}, true],
   ['had its yes, and may have been made', { status: 'answered' }, false],
-  ['waited before the owner wrote again', { age: 11 }, false],
+  ['was stopped before Tavrin closed', { status: 'cancelled' }, false],
   ['was about a page that is gone', { props: { integrationId: 'browser' } }, false],
   ['held a secret', { props: { args: { body: '[REDACTED:bank]' } } }, false],
 ])('after a crash asks again about a call only if it waited: one that %s', async (_case, gate, isAsked) => {
   addChat('c', { messages: [['user', 10]] });
-  const { age = 9, status = 'cancelled', props } = gate;
-  const at = timestamp(now - age * MINUTE);
+  const { status = 'expired', props } = gate;
+  const at = timestamp(now - 9 * MINUTE);
   const mail = { toolName: 'send', args: { to: 'tom@mill.example' } };
   getDb()
     .insert(chatInputGates)

@@ -24,7 +24,7 @@ const NOTE_WINDOW_MS = 24 * 60 * 60 * 1000;
 export async function recoverDeadChatTurns(
   now: number = Date.now(),
 ): Promise<{ rekicked: number; noted: number }> {
-  const askedAgain = await askAgainAfterClosing(now);
+  const askedAgain = await askAgainAfterClosing();
   const turns = findDeadTurns(now).filter(({ chatSessionId }) => !askedAgain.has(chatSessionId));
   const resumeWindowMs = getAuthoringResumeWindowMs();
   const counts = { rekicked: 0, noted: 0 };

@@ -51,6 +51,8 @@ export interface ToolExecutionContext {
   isStepTest?: true;
   /** Says that the call is not made because the owner declined it. Not in the result, which a service may write. */
   noteDeclined?: () => void;
+  /** Whether the call acts by now. One that is said to do so only later has done nothing if it is stopped before. */
+  noteActs?: (acts: boolean) => void;
   /** Whether a web address was given to the agent or found by it, and is not of its own making. */
   isGivenAddress?: (url: string) => boolean;
   /** All that the agent has read so far, the newest first. */

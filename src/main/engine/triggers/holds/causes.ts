@@ -1,7 +1,7 @@
-import { and, desc, eq, inArray, ne } from 'drizzle-orm';
+import { and, desc, eq, ne } from 'drizzle-orm';
 import { serviceCause } from '#main/connections/index.ts';
 import type { PlaybookReport } from '#main/contracts/playbookChecks.ts';
-import { connections, getDb, playbooks, workflowRuns } from '#main/db/index.ts';
+import { getDb, playbooks, workflowRuns } from '#main/db/index.ts';
 import type { NewHold } from '#main/lib/index.ts';
 import {
   explainModelFailure,
@@ -13,6 +13,7 @@ import {
 import { ensureSeedCompiled } from '#main/plans/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
+import { allAwayAmong, awayAmong, lostConnection } from '../../checks/awayServices.ts';
 import { isOwedBy } from '../../checks/runShortfall.ts';
 import { servicesIn, type Services } from '../../checks/servicesIn.ts';
 import { unreadIn } from '../../checks/unreadSources.ts';
@@ -48,28 +49,6 @@ export function causeAgainst(workspaceId: string, playbookId: string): NewHold |
   ensureSeedCompiled(playbook, workspaceId);
   return causeInReport(validatePlaybook({ workspaceId, playbookId }, playbook));
 }
-
-const lostConnection = (causeId: string, name: string, isSignedOut: boolean): NewHold => ({
-  cause: 'connection',
-  causeId,
-  reason: `${name} ${isSignedOut ? 'is signed out' : 'does not answer'}.`,
-});
-
-/** Those that cannot be read now. What waits for the owner to sign in comes first. */
-function allAwayAmong(ids: readonly string[]): NewHold[] {
-  if (ids.length === 0) return [];
-  const { id, name, status } = connections;
-  const called = getDb().select({ id, name, status }).from(connections).where(inArray(id, ids)).all();
-  const { up = [], lost = [] } = Object.groupBy(called, (each) =>
-    each.status === 'connected' ? 'up' : 'lost',
-  );
-  return [
-    ...lost.map((each) => lostConnection(each.id, each.name, each.status === 'needs_reauth')),
-    ...up.flatMap((each) => serviceCause(each.id, each.name) ?? []),
-  ];
-}
-
-const awayAmong = (ids: readonly string[]): NewHold | undefined => allAwayAmong(ids)[0];
 
 const RUNS_READ = 3;
 

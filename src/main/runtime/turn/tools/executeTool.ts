@@ -206,12 +206,14 @@ async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResu
     }
   }
   turn.signal.throwIfAborted();
-  turn.runningCalls.set(call.id, { tool: call.name, startedAt: Date.now() });
+  const noteActs = (acts: boolean) =>
+    void turn.runningCalls.set(call.id, { tool: call.name, startedAt: acts ? Date.now() : undefined });
+  noteActs(true);
   return runToolDispatch({
     toolName: call.name,
     toolArgs: call.input,
     callId: call.id,
-    ctx: { ...toolContext(turn, call.name), approved: verdict?.approved },
+    ctx: { ...toolContext(turn, call.name), approved: verdict?.approved, noteActs },
     agentPermissions: permissionsFor(task, call.name),
     enabledSkills: task.enabledSkills,
   });

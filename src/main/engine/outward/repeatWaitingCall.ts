@@ -1,0 +1,78 @@
+import { gateAnswer } from '#main/contracts/inputGates.ts';
+import { type Approval, QUIT_REASON, readApproval } from '#main/runtime/index.ts';
+import { textOf } from '#shared/isRecord.ts';
+import { awayAmong } from '../checks/awayServices.ts';
+import { askWithPanel, type AskingContext } from '../gates/askWithPanel.ts';
+import { chatGateStore, type ChatGateRow } from '../gates/chatGateStore.ts';
+import type { DispatchResult } from './executeWithRetry.ts';
+import { notApproved } from './runApprovalGate.ts';
+import { wasDone } from './sendTracker.ts';
+
+/** A yes to a call that was asked for before its account was there. */
+export interface EarlyApproval extends Approval {
+  /** What the owner was shown. */
+  props: Record<string, unknown>;
+  /** When the question was first put. */
+  askedAt: string;
+}
+
+/**
+ * Makes a call about which its chat was asking when Tavrin closed. The question comes first, as it stood: the account
+ * may be on its way, or signed out. While that keeps the call from being made, the question comes back and says so.
+ * `dispatch` asks anew only where something has come up that the owner was not shown.
+ */
+export async function repeatWaitingCall(
+  context: AskingContext,
+  connectionId: string,
+  dispatch: (approval?: EarlyApproval) => Promise<DispatchResult>,
+): Promise<DispatchResult> {
+  const question = questionBefore(context);
+  if (!question) return dispatch();
+  const props = withoutHindrance(question.props);
+  const askedAt = textOf(props.writtenAt) ?? question.createdAt;
+  let { args } = props;
+  let hindrance = {};
+  for (;;) {
+    const outcome = await askWithPanel(context, {
+      panelType: 'tool_approval',
+      gateKind: 'ui_panel',
+      props: { ...props, args, ...hindrance },
+    });
+    const answer = gateAnswer(outcome);
+    const approval = readApproval(answer ?? null);
+    if (!approval.approved) {
+      const { error, declined } = notApproved(textOf(props.toolName) ?? '', answer !== undefined);
+      return { ok: false, error, ...(declined && { declined }), dispatchPhase: 'not_dispatched' };
+    }
+    // What he changed the first time stands on the panel from then on.
+    args = approval.args ?? args;
+    const changed = args === props.args ? {} : { args: args as Record<string, unknown> };
+    const result = await dispatch({ ...approval, ...changed, props, askedAt });
+    if (wasDone(result) !== false || (!result.ok && result.declined)) return result;
+    const away = awayAmong([connectionId]);
+    // Who approves and closes Tavrin at once finds the question again, should the call not have left by then.
+    if (!away && context.signal?.reason !== QUIT_REASON) return result;
+    hindrance = away
+      ? {
+          hinderedBy: away.cause,
+          // It stays true once the account is back.
+          reason: `${textOf(props.connectionName) ?? 'The account'} was not available when you approved this, so it was not done. Approve it again once the account is back.`,
+          // Who has allowed everything in the chat would answer at once, and again and again.
+          forceConfirm: true,
+        }
+      : {};
+  }
+}
+
+function questionBefore({ task, trace }: AskingContext): ChatGateRow | undefined {
+  const call = trace.findLast((event) => event.type === 'tool_call');
+  if (task.runId !== undefined || !call?.repeats) return undefined;
+  return chatGateStore.getByInputId(call.repeats);
+}
+
+/** What kept the call from being made then may be over. */
+function withoutHindrance(props: Record<string, unknown>): Record<string, unknown> {
+  if (!props.hinderedBy) return props;
+  const { hinderedBy: _cause, reason: _reason, forceConfirm: _forced, ...asked } = props;
+  return asked;
+}
