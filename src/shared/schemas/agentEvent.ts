@@ -1,5 +1,8 @@
 import type { FallbackRecommendation } from './repairEvent.ts';
 
+/** The error of a call that was still waiting, perhaps for the owner, when its turn was stopped. */
+export const NEVER_RAN = 'Stopped before it ran. Nothing was done.';
+
 export type ToolOutcome = 'ok' | 'error' | 'denied' | 'rejected';
 
 /** A context item that a turn was given: a document, a guideline, a connection tool. */

@@ -1,5 +1,6 @@
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { type Approval, QUIT_REASON, readApproval } from '#main/runtime/index.ts';
+import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { awayAmong } from '../checks/awayServices.ts';
 import { askWithPanel, type AskingContext } from '../gates/askWithPanel.ts';
@@ -22,7 +23,7 @@ export interface EarlyApproval extends Approval {
  * `dispatch` asks anew only where something has come up that the owner was not shown.
  */
 export async function repeatWaitingCall(
-  context: AskingContext,
+  context: AskingContext & Pick<ToolExecutionContext, 'noteActs'>,
   connectionId: string,
   dispatch: (approval?: EarlyApproval) => Promise<DispatchResult>,
 ): Promise<DispatchResult> {
@@ -33,6 +34,7 @@ export async function repeatWaitingCall(
   let { args } = props;
   let hindrance = {};
   for (;;) {
+    context.noteActs?.(false);
     const outcome = await askWithPanel(context, {
       panelType: 'tool_approval',
       gateKind: 'ui_panel',

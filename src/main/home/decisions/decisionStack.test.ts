@@ -82,22 +82,24 @@ it('lets a chat go on when its question is answered on Home', async () => {
 });
 
 it('offers to approve a call in one click only where the card shows all of it', async () => {
-  const waiting = (id: string, body: string, mode: 'normal' | 'rehearsal' = 'normal') =>
+  const waiting = (id: string, body: string, mode: 'normal' | 'rehearsal' = 'normal', more = {}) =>
     addRun(id, '', body.length / 1000, {
       status: 'awaiting_input',
       mode,
       pendingInput: {
         inputId: id,
         panelType: 'tool_approval',
-        props: { toolName: 'post_message', args: { to: 'kemi@example.com', body } },
+        props: { toolName: 'post_message', args: { to: 'kemi@example.com', body }, ...more },
       },
     });
   waiting('short', 'Hello\nto: nobody');
   waiting('long', 'x'.repeat(2000));
+  waiting('signed out', 'x'.repeat(3000), 'normal', { hinderedBy: 'connection' });
   waiting('trial', 'Hello', 'rehearsal');
   expect((await cards()).map(({ actions }) => actions.map(({ id }) => id))).toEqual([
     ['approve', 'reject'],
     ['answer'],
+    ['answer', 'mend'],
   ]);
   expect((await cards())[0]?.what?.split('\n').filter((line) => /^to:/i.test(line))).toEqual([
     'To: kemi@example.com',

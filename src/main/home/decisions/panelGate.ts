@@ -131,15 +131,21 @@ export function panelGate(panel: PendingInput, answering: (answer: string) => De
       action('reject', declineLabelOf(props), { _cancelled: true }),
     ];
     const remedy = remedyOf({ cause: props.hinderedBy as HoldCause });
-    if (remedy) {
-      const { label, href } = remedy;
-      choices.push({ id: 'remedy', label, tone: 'ghost', resolves: { via: 'navigate', href } });
-    }
+    const mending: DecisionAction[] = remedy
+      ? [
+          {
+            id: 'mend',
+            label: remedy.label,
+            tone: 'ghost',
+            resolves: { via: 'navigate', href: remedy.href },
+          },
+        ]
+      : [];
     return {
       ...gate,
       title: approval.title,
       what: approval.what,
-      actions: approval.isWhole ? choices : open,
+      actions: [...(approval.isWhole ? choices : open), ...mending],
     };
   }
   const credential = panelType === 'credential_egress_approval' && textOf(props.credentialName);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { explainModelFailure, isKeyFailure } from '#main/models/index.ts';
-import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
+import { type AgentEventOf, NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import { withNote, type AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { rememberTurn } from '../chat/toldTurns.ts';
 import { cleanAnswerText } from './answerText.ts';
@@ -201,9 +201,7 @@ const unfinishedAnswer = (turn: OpenTurn, ending: AnswerEnding): string =>
 function endUnansweredCalls(turn: OpenTurn): void {
   for (const [id, { tool, startedAt }] of turn.runningCalls) {
     const error =
-      startedAt === undefined
-        ? 'Stopped before it ran. Nothing was done.'
-        : 'Stopped while it ran. Whether it took effect is not known.';
+      startedAt === undefined ? NEVER_RAN : 'Stopped while it ran. Whether it took effect is not known.';
     const durationMs = startedAt === undefined ? 0 : Date.now() - startedAt;
     turn.report({ type: 'tool_result', tool, output: { error }, durationMs, outcome: 'error', id });
   }

@@ -92,7 +92,12 @@ export function transitionToolStatus(
   return changeToolCall(state, (calls) => {
     const waiting = (call: ToolCallEntry) => call.status === fromStatus;
     const byId = id === undefined ? -1 : calls.findIndex((call) => call.id === id && waiting(call));
-    const index = byId === -1 ? calls.findLastIndex((call) => call.tool === tool && waiting(call)) : byId;
+    // Another call of the same tool may still wait for its turn.
+    const isUnnamed = (call: ToolCallEntry) => id === undefined || call.id === undefined;
+    const index =
+      byId === -1
+        ? calls.findLastIndex((call) => call.tool === tool && waiting(call) && isUnnamed(call))
+        : byId;
     const entry = calls[index];
     return entry && calls.with(index, { ...entry, status: toStatus });
   });

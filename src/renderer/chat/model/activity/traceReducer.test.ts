@@ -49,6 +49,20 @@ describe('the activity of recorded events', () => {
     expect(state.browser.runs[0]?.actions[0]?.screenshot?.path).toBe('/shots/1.png');
   });
 
+  it('does not take a call that waits for its turn for another of the same tool', () => {
+    const { toolCalls } = reduceTraceEvents(
+      executionTraceToEvents([
+        { type: 'tool_requested', tool: 'send_mail', input: { to: 'Eve' }, id: 'b' },
+        { type: 'tool_call', tool: 'send_mail', input: { to: 'Ada' }, id: 'a' },
+        { type: 'tool_result', tool: 'send_mail', output: 'Sent', id: 'a', outcome: 'ok' },
+      ]),
+    );
+    expect(toolCalls).toMatchObject([
+      { input: { to: 'Eve' }, status: 'requested' },
+      { input: { to: 'Ada' }, status: 'done' },
+    ]);
+  });
+
   it('tells of a call as the owner has changed it', () => {
     const { toolCalls } = play([
       { type: 'tool_call', tool: 'send_mail', input: { to: 'Ada' }, id: 'a' },

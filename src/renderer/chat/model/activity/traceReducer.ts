@@ -1,4 +1,4 @@
-import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
+import { NEVER_RAN, type LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import {
   beginStep,
   initialTraceState,
@@ -176,10 +176,12 @@ const hasActivity = ({ plan, ...state }: ActivityState): boolean =>
 
 /** Nothing is going on any more: what was cut off is not shown as running for ever, nor as done. */
 function settle(state: ActivityState): ActivityState {
-  const stop = (call: ToolCallEntry): ToolCallEntry =>
-    call.status === 'requested' || call.status === 'running'
+  const stop = (call: ToolCallEntry): ToolCallEntry => {
+    if (call.status === 'requested') return { ...call, status: 'error', errorMessage: NEVER_RAN };
+    return call.status === 'running'
       ? { ...call, status: 'error', errorMessage: 'Stopped before it finished' }
       : call;
+  };
   return {
     ...state,
     activePlanIndex: -1,

@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/isRecord.ts';
+import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 
 /** What an error comes down to. The first that matches counts. */
 const FAILURES: [pattern: RegExp, outcome: string][] = [
@@ -21,6 +22,7 @@ export function deriveOutcome(tool: string, result: unknown): string | undefined
   const { error, items, results, evidence, content, snippet, size } = result;
   // Nobody was there to approve it: nothing is broken.
   if (result.heldBack === true) return 'held back';
+  if (error === NEVER_RAN) return 'not done';
   if (typeof error === 'string') {
     return FAILURES.find(([pattern]) => pattern.test(error.toLowerCase()))?.[1];
   }

@@ -1,3 +1,4 @@
+import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import type { ToolWords } from '#shared/tools/index.ts';
 import type { ToolCallEntry } from '../activity/activityState.ts';
 import { targetOf } from './getToolNarration.ts';
@@ -13,7 +14,13 @@ interface GroupNarration {
 export function getGroupNarration({ tool, calls, summary }: ToolCallGroup): GroupNarration | undefined {
   if (SUPPRESSED_TOOLS.has(tool)) return undefined;
   const { total, done, error, running, declined = 0 } = summary;
-  const unmade = [error > 0 && `${error} failed`, declined > 0 && `${declined} declined`]
+  const unrun = calls.filter(({ errorMessage }) => errorMessage === NEVER_RAN).length;
+  const failed = error - unrun;
+  const unmade = [
+    failed > 0 && `${failed} failed`,
+    unrun > 0 && `${unrun} not done`,
+    declined > 0 && `${declined} declined`,
+  ]
     .filter(Boolean)
     .join(', ');
   const outcome = unmade || (running > 0 ? `${done}/${total}…` : undefined);

@@ -5,6 +5,7 @@ import {
   type ToolCallEntry,
   type ToolCallStatus,
 } from '../activity/activityState.ts';
+import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import { deriveOutcome } from './deriveOutcome.ts';
 import { getGroupNarration, groupCalls, groupConsecutiveTools } from './getGroupNarration.ts';
 import { getToolNarration, latestNarrationLine, shortenUrl } from './getToolNarration.ts';
@@ -51,6 +52,7 @@ it.each([
   ['x', { error: 'HTTP 404' }, 'not found'],
   ['x', { error: 'Forbidden' }, 'denied'],
   ['x', { error: 'Nobody is there to approve it', heldBack: true }, 'held back'],
+  ['x', { error: NEVER_RAN }, 'not done'],
   ['web_search', { results: [1] }, '1 result'],
   ['web_search', { count: 4 }, '4 results'],
   ['fetch_web', { content: '', snippet: 'x'.repeat(5000) }, '5 KB'],
