@@ -1,15 +1,9 @@
-import { toast } from 'sonner';
-import { afterEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { COL_WIDTHS_KEY, readStoredColWidths } from './list/columnWidths.ts';
 import { PlaybooksView } from './list/PlaybooksView.tsx';
 import { ScheduleModal } from './schedule/ScheduleModal.tsx';
-
-afterEach(() => {
-  toast.dismiss();
-  localStorage.clear();
-});
 
 const issue = (message: string) => ({ severity: 'warning', message });
 

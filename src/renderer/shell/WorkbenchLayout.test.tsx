@@ -33,7 +33,6 @@ const renderLayout = (answers = {}) =>
   );
 
 afterEach(() => {
-  localStorage.clear();
   delete window.desktopApi;
 });
 

@@ -43,7 +43,6 @@ it('a text that was never saved as a document leaves the storage with its worksp
 
 afterEach(() => {
   vi.restoreAllMocks();
-  localStorage.clear();
   forgetFieldTexts();
 });
 

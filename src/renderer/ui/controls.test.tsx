@@ -1,7 +1,7 @@
 import { Check, Mail, Search, Settings, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -100,8 +100,6 @@ function EveryControl() {
     </main>
   );
 }
-
-afterEach(() => localStorage.clear());
 
 test.each(['light', 'dark'])('every control has a name and can be read in the %s theme', async (theme) => {
   localStorage.setItem('tavrin-theme', theme);

@@ -1,7 +1,5 @@
-import { afterEach, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
 import { createRoomDraft, roomDraftOf } from './roomDraft.ts';
-
-afterEach(() => localStorage.clear());
 
 it('what was typed about a card waits there, and goes to no other card', () => {
   const room = { workspaceId: 'shop', programId: 'orders' };

@@ -59,10 +59,7 @@ async function open(search: string, answers: Record<string, () => unknown>) {
   };
 }
 
-beforeEach(async () => {
-  localStorage.clear();
-  await page.viewport(1200, 1100);
-});
+beforeEach(() => page.viewport(1200, 1100));
 
 it('keeps what was typed across a new goal, and follows a revision that another window saved', async () => {
   localStorage.setItem(draftKey(), 's');

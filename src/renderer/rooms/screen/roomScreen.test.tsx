@@ -100,10 +100,7 @@ async function openRoom({
   return { ...shown, field, press, inputsOf };
 }
 
-beforeEach(async () => {
-  localStorage.clear();
-  await page.viewport(1300, 800);
-});
+beforeEach(() => page.viewport(1300, 800));
 
 it('keeps a message that was refused, sends it again under the same id, and keeps what is typed meanwhile', async () => {
   const { screen, main, field, press, inputsOf } = await openRoom({

@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -7,8 +7,6 @@ import { AvatarPicker } from './AvatarPicker.tsx';
 import { resolveUserIdentity } from './resolveUserIdentity.ts';
 import { UserAvatarView } from './UserAvatarView.tsx';
 import { UserProfileForm } from './UserProfileForm.tsx';
-
-afterEach(() => localStorage.clear());
 
 it.each([
   [{}, { kind: 'fallback', name: '', seed: 'you' }],

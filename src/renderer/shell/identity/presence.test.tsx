@@ -1,12 +1,10 @@
-import { afterEach, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
 import { useLocation } from 'react-router';
 import { userEvent } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { AddToTeamButton, AddToTeamOffer } from './AddToTeamOffer.tsx';
 import { AssistantPresenceCard } from './AssistantPresenceCard.tsx';
-
-afterEach(() => localStorage.clear());
 
 const Address = () => <p>{useLocation().pathname + useLocation().search}</p>;
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import type { SignInStatus } from '#shared/schemas/account.ts';
 import { useUnsentText } from '../unsentWork.ts';
@@ -25,8 +25,6 @@ function SignOut() {
 }
 
 beforeEach(() => localStorage.setItem(WELCOME_FLAG, '1'));
-afterEach(() => localStorage.clear());
-
 test('nothing is shown until the account is known, but for a word when that takes long', async () => {
   const opened = Promise.withResolvers<SignInStatus>();
   const { screen, main } = await renderInWindow(screens, {

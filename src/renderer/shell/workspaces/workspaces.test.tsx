@@ -1,5 +1,5 @@
 import { Route, Routes } from 'react-router';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
@@ -42,8 +42,6 @@ beforeEach(async () => {
   activeId = 'default';
   useUIStore.setState({ activeProjectId: 'default', activeChatSessionId: 'talk' });
 });
-afterEach(() => localStorage.clear());
-
 const renderLayout = () =>
   renderInWindow(
     <Routes>
