@@ -12,13 +12,13 @@ const NOTICE_MS = 10_000;
 
 export function ConnectEmailBody({ onResolved, exit }: SetupBodyProps) {
   const navigate = useNavigate();
-  const { canUseLLM } = useModelAccess();
+  const { canUseLLM, askAgain } = useModelAccess();
   const gmail = useGmailFirstReview();
   const microsoft = useConnectEntry();
   const answer = useAnswer('connect_email', onResolved);
 
   const withGoogle = useMutation({
-    mutationFn: () => gmail.run(canUseLLM),
+    mutationFn: async () => gmail.run(canUseLLM || (await askAgain())),
     onSuccess(isReviewing) {
       if (isReviewing === null) return;
       toast.success(isReviewing ? 'Gmail connected. Ivo is reviewing your inbox.' : 'Gmail connected', {

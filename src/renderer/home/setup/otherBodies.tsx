@@ -34,7 +34,7 @@ export function RoleBody({ onResolved, exit }: SetupBodyProps) {
           key={id}
           on={save.variables?.role === id && !save.isError}
           // The stored priorities are only added to, so they have to be known.
-          disabled={!profile.isFetchedAfterMount || profile.isError || save.isPending || answer.isPending}
+          disabled={!profile.isFetchedAfterMount || !profile.isSuccess || save.isPending || answer.isPending}
           onClick={() => choose(id)}
         >
           {label}

@@ -133,8 +133,12 @@ it('adds a role’s priorities to the stored ones, and waits until these are kno
   );
   const owner = screen.getByRole('button', { name: 'Business owner' });
   await expect.element(owner).toBeDisabled();
-  main.answer('onboarding.profile.get', () => ({ priorities: ['inbox', 'weekly-brief'] }));
+  const stored = Promise.withResolvers();
+  main.answer('onboarding.profile.get', () => stored.promise);
   await press('Try again');
+  await expect.element(screen.getByRole('button', { name: 'Try again' })).not.toBeInTheDocument();
+  await expect.element(owner).toBeDisabled();
+  stored.resolve({ priorities: ['inbox', 'weekly-brief'] });
   await expect.element(owner).toBeEnabled();
   await owner.click();
   await isResolved();
@@ -152,9 +156,14 @@ it.each([
     /^Gmail connected$/,
   ],
 ])('connects Gmail and %s', async (_, answers, notice) => {
-  const { screen, main, press, isResolved } = await showStep({ step: 'connect_email' }, answers);
-  await expect.poll(() => main.calls.some(({ path }) => path === 'auth.getStatus')).toBe(true);
+  const keys = Promise.withResolvers();
+  const { screen, press, isResolved } = await showStep(
+    { step: 'connect_email' },
+    { 'settings.getApiKeyStatus': () => keys.promise, ...answers },
+  );
   await press('Connect Google');
+  // On a slow computer it is known only now whether there is a model.
+  keys.resolve({ anthropic: true });
   await expect.element(screen.getByText(notice)).toBeVisible();
   await isResolved();
 });
