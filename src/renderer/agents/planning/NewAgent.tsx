@@ -30,7 +30,7 @@ const MAX_INTENT_LENGTH = 10_000;
 /** From a description, through a conversation that drafts the agent, to its form. `?addToProgram=` names a room for it. */
 export function NewAgent({ workspaceId }: { workspaceId: string }) {
   const navigate = useNavigate();
-  const { canUseLLM, isLoading } = useModelAccess();
+  const { canUseLLM, lacksModel } = useModelAccess();
   const [planning, setPlanning] = useState(() => readStoredAgentPlanning(workspaceId));
   const [text, setText] = useUnsentText('agent wish', planning?.intent);
   const [prefill, setPrefill] = useState<AgentForm>();
@@ -120,7 +120,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
             begin();
           }}
         />
-        {!canUseLLM && !isLoading && (
+        {lacksModel && (
           <p className="text-ui text-ink-2">
             Planning needs a model. <TextLink to="/settings?section=credentials">Add an API key</TextLink>, or
             fill in the form yourself.

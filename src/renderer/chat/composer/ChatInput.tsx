@@ -79,7 +79,7 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
     chat.openFormTemplate(id);
   };
 
-  const canSend = !disabled && input.trim() !== '' && chat.canUseLLM && !chat.isRouting;
+  const canSend = !disabled && input.trim() !== '' && !chat.lacksModel && !chat.isRouting;
   const keys = useComposerKeys({
     input,
     // Without forms a slash is only a slash.

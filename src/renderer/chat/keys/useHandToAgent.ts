@@ -5,10 +5,10 @@ import { useKeyRequest } from './keyRequest.ts';
 
 /** Begins a piece of work. Where no model can be used, the owner is asked for a key first. */
 export function useModelGuard(): (begin: () => void) => void {
-  const { canUseLLM, isLoading, askAgain } = useModelAccess();
+  const { lacksModel, askAgain } = useModelAccess();
   const isAsking = useRef(false);
   return (begin) => {
-    if (canUseLLM || isLoading) return begin();
+    if (!lacksModel) return begin();
     if (isAsking.current) return;
     isAsking.current = true;
     // A key may have come since the window last heard of it.

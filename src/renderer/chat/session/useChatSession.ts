@@ -144,7 +144,7 @@ export function useChatSession({
   const [compileAgents, setCompileAgents] = useState(0);
 
   const handleSend = (options: SendOptions = {}): void => {
-    if (input.trim() === '' || sending.isRouting || !access.canUseLLM) return;
+    if (input.trim() === '' || sending.isRouting || access.lacksModel) return;
     live.setState({ followupSuggestions: [], coverageFollowups: [], errorMessage: null });
     setInput('');
     const { pendingPanel } = panels;

@@ -13,6 +13,8 @@ interface ModelAccess {
   /** The owner's account reaches models without a key. */
   isManaged: boolean;
   canUseLLM: boolean;
+  /** No model can be used. While nothing is known, what the owner begins goes ahead. */
+  lacksModel: boolean;
   /** Whether a model can be used by now. */
   askAgain: () => Promise<boolean>;
 }
@@ -23,9 +25,12 @@ const noKeys: KeyStatus = { anthropic: false, openai: false, google: false };
 export function useModelAccess(): ModelAccess {
   const keys = api.settings.getApiKeyStatus.useQuery();
   const account = api.auth.getStatus.useQuery(undefined, { staleTime: 300_000 });
+  const isLoading = keys.isLoading || account.isLoading;
+  const access = accessOf(keys.data, account.data);
   return {
-    ...accessOf(keys.data, account.data),
-    isLoading: keys.isLoading || account.isLoading,
+    ...access,
+    isLoading,
+    lacksModel: !access.canUseLLM && !isLoading,
     async askAgain() {
       const [known, signedIn] = await Promise.all([keys.refetch(), account.refetch()]);
       return accessOf(known.data, signedIn.data).canUseLLM;

@@ -68,7 +68,6 @@ async function openChat(answers: Answers = {}, asked?: string) {
 
 beforeEach(async () => {
   await page.viewport(1200, 800);
-  localStorage.clear();
   forgetFieldTexts();
   useUIStore.setState({ activeChatSessionId: 's1', insightsPanelOpen: true });
 });
@@ -102,7 +101,8 @@ describe('a draft', () => {
     await expect.element(again.field).toHaveValue('About the invoices');
     await userEvent.keyboard('{Enter}');
     await expect.element(again.field).toHaveValue('');
-    expect(JSON.stringify(localStorage)).not.toContain('invoices');
+    // A copy is kept until the message has arrived.
+    await expect.poll(() => JSON.stringify(localStorage)).not.toContain('invoices');
   });
 
   it.each([
@@ -345,6 +345,15 @@ describe('a message', () => {
         pageContext: { page: 'chat' },
       },
     ]);
+  });
+
+  it('is sent also while it is not known yet whether a model can be used', async () => {
+    const { inputs, field } = await openChat({ 'settings.getApiKeyStatus': () => new Promise(() => {}) });
+    await field.fill('Who owes us money?');
+    await userEvent.keyboard('{Enter}');
+    await vi.waitFor(() =>
+      expect(inputs('chat.sendMessage')).toMatchObject([{ content: 'Who owes us money?' }]),
+    );
   });
 
   it('is about what was open when it was sent, however long its chat takes to begin', async () => {

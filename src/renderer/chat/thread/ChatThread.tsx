@@ -100,7 +100,6 @@ export function ChatThread({
   const animationStart = useAnimationStart(`${activeSessionId} ${messagesLoading}`, rows.length);
 
   const isEmpty = rows.length === 0 && !launching && !messagesLoading;
-  const canUseLLM = chat.canUseLLM || chat.isLoading;
   const isErrorTold = messages.at(-1)?.ending?.note.includes(errorMessage ?? '') ?? false;
   return (
     // The sheet stands still and the conversation moves on it, so that it keeps its corners.
@@ -116,7 +115,8 @@ export function ChatThread({
             <EmptyThread
               greeting={greeting}
               onPromptClick={chat.suggest}
-              {...{ hasLaunchpad, canUseLLM, onOpenSettings, onNavigate }}
+              lacksModel={chat.lacksModel}
+              {...{ hasLaunchpad, onOpenSettings, onNavigate }}
             />
           )}
           <div ref={virtualizer.containerRef} className="relative">
@@ -164,7 +164,7 @@ export function ChatThread({
             <ChatMessage key={message.key} message={message} queued />
           ))}
           {footer}
-          {!isEmpty && !canUseLLM && (
+          {!isEmpty && chat.lacksModel && (
             <div className="px-5 pt-4">
               <MissingKeyNotice onOpenSettings={onOpenSettings} />
             </div>

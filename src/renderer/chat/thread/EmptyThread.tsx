@@ -4,7 +4,7 @@ import { ChatLaunchpad } from '../launchpad/ChatLaunchpad.tsx';
 interface EmptyThreadProps {
   greeting?: string;
   hasLaunchpad?: boolean;
-  canUseLLM: boolean;
+  lacksModel: boolean;
   onPromptClick: (text: string) => void;
   onOpenSettings: () => void;
   onNavigate: (path: string) => void;
@@ -14,7 +14,7 @@ interface EmptyThreadProps {
 export function EmptyThread({
   greeting = 'What should get done?',
   hasLaunchpad = true,
-  canUseLLM,
+  lacksModel,
   onPromptClick,
   onOpenSettings,
   onNavigate,
@@ -25,7 +25,7 @@ export function EmptyThread({
         <h2 className="text-page">{greeting}</h2>
         <p className="mt-1 text-ui text-ink-2">Ask a question, or say what should get done.</p>
       </header>
-      {!canUseLLM && <MissingKeyNotice onOpenSettings={onOpenSettings} />}
+      {lacksModel && <MissingKeyNotice onOpenSettings={onOpenSettings} />}
       {hasLaunchpad && <ChatLaunchpad onPromptClick={onPromptClick} onNavigate={onNavigate} />}
     </div>
   );

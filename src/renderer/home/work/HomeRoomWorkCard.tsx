@@ -36,7 +36,7 @@ export function HomeRoomWorkCard({
   const { data: results } = api.programs.roomResults.useQuery(room, { refetchInterval: REFRESH_MS });
   const { data: program } = api.programs.getById.useQuery({ workspaceId: room.workspaceId, id: programId });
   const { data: queue } = api.programs.roomQueueState.useQuery(room);
-  const { canUseLLM } = useModelAccess();
+  const { lacksModel } = useModelAccess();
   const sender = useRoomRequestSend();
   const result = results?.find(({ id }) => id === resultId);
   const exitItems = useHomeCardExits(homeCardKey, { title: result?.title ?? '', removable: false });
@@ -48,7 +48,7 @@ export function HomeRoomWorkCard({
   const sendAnswers: PanelInputs['onSendAnswers'] = async (objective, target, { answers, onRefused }) => {
     const refusal = cardSendRefusal({
       hasSession: true,
-      canUseLLM,
+      canUseLLM: !lacksModel,
       sending: sender.pending,
       roomBusy: false,
     });

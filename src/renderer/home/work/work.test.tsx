@@ -41,7 +41,8 @@ async function open(more: Partial<ProgramWorkProjection> = {}, display: object =
     {
       answers: {
         'settings.getHomeDisplay': () => ({ roomWorkCards: true, simpleCards: false, ...display }),
-        'settings.getApiKeyStatus': () => ({ anthropic: true }),
+        // On a slow computer the owner may answer before it is known whether there is a model.
+        'settings.getApiKeyStatus': () => new Promise(() => {}),
         'auth.getStatus': () => ({ user: null, methods: {} }),
         'programs.getById': () => ({ id: 'orders', personas: [] }),
         'programs.roomQueueState': () => ({ adopted: false }),

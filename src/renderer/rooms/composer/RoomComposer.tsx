@@ -136,7 +136,7 @@ export function RoomComposer({
   const about = (focus.card ?? focus.document)?.title;
   return (
     <>
-      {!access.canUseLLM && !access.isLoading && (
+      {access.lacksModel && (
         <MissingKeyNotice onOpenSettings={() => void navigate('/settings?section=credentials')} />
       )}
       {error && (

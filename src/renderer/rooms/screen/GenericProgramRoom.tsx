@@ -73,7 +73,7 @@ export function GenericProgramRoom({
   const field = useRef<HTMLTextAreaElement>(null);
   const isWide = useMediaQuery('(min-width: 1100px)');
   const writeParams = useParamWriter();
-  const { canUseLLM } = useModelAccess();
+  const { canUseLLM, lacksModel } = useModelAccess();
   const talk = useRoomConversation(key, session !== undefined);
   const { requests, refresh } = talk;
   useRoomSetupStart(key, session !== undefined && canUseLLM && !program.demo);
@@ -102,7 +102,7 @@ export function GenericProgramRoom({
   const showTalk = () => {
     if (!isWide) wall.setOpen(false);
   };
-  const basis = { key, program, session, results, wall, moduleActive, canUseLLM };
+  const basis = { key, program, session, results, wall, moduleActive, canUseLLM: !lacksModel };
   const focus = useRoomFocus({ ...basis, readCard }, writtenAbout);
   const cardId = focus.card?.id;
   useEffect(() => draft.turnTo(cardId), [draft, cardId]);
