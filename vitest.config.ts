@@ -241,10 +241,11 @@ export default defineConfig({
           // They share a page, which loads the window once instead of anew for each file.
           isolate: false,
           ...waiting(patience(10_000)),
+          // The first run on a machine makes the page wait until the packages are bundled, and the frame in it too.
+          env: { VITEST_BROWSER_IFRAME_TIMEOUT: '180000' },
           browser: {
             enabled: true,
             headless: true,
-            // The first run on a machine makes the page wait until the packages are bundled.
             connectTimeout: 180_000,
             screenshotFailures: false,
             provider: playwright({

@@ -137,7 +137,6 @@ test('a search can be stopped, and a hidden window does not ask how it is going'
 });
 
 test('the pilot saves one form with the other settings as they are, and processes nothing while it is off', async () => {
-  onTestFinished(() => localStorage.clear());
   const addresses = { sender: 'shop@shop.example', recipient: 'ada@shop.example' };
   const ids = { workspaceId: 'default', agentId: 'lead', connectionId: 'gmail' };
   const config = pilotConfigSchema.parse({ ...ids, ...addresses, timezone: 'UTC', minimumFit: 75 });
@@ -197,5 +196,5 @@ test('the sources card completes itself once a check finds a source that can sea
   expect([screen.getByRole('link').elements(), onReady.mock.calls]).toEqual([[], []]);
   await button('Check again').click();
   await see('The sources can search.');
-  expect(onReady).toHaveBeenCalledOnce();
+  await expect.poll(() => onReady).toHaveBeenCalledOnce();
 });

@@ -145,8 +145,9 @@ it.each([
 });
 
 it("keeps a run's question below the message that it answers", async () => {
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T08:00:00Z') });
-  onTestFinished(() => void vi.useRealTimers());
+  // Vitest's own clock would go on each time that the test looks.
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.parse('2026-03-01T08:00:00Z'));
+  onTestFinished(() => now.mockRestore());
   const Items = () => useMomentItems().map(({ id, at }) => <p key={id}>{at}</p>);
   const { screen } = await renderInWindow(
     <RoomContext value={{ ...room, flags: {}, view: {} } as unknown as Room}>
