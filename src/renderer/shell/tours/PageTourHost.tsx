@@ -114,6 +114,8 @@ function useMarkSeen(): (id: PageTourId) => void {
       Promise.all([status.invalidate(), tourId === 'home' && decisionStack.invalidate()]),
   });
   return (tourId) => {
+    // An offer that was declined is also taken away.
+    if (status.getData()?.[tourId]) return;
     status.setData(undefined, (known) => known && { ...known, [tourId]: true });
     mutate({ tourId });
   };

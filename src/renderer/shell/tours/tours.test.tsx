@@ -47,13 +47,18 @@ function Home({ blocked = false }: { blocked?: boolean }) {
   );
 }
 
-const renderHome = (status: Record<string, boolean>, blocked?: boolean) =>
-  renderInWindow(<Home blocked={blocked} />, {
+function renderHome(status: Record<string, boolean>, blocked?: boolean) {
+  const seen = { ...status };
+  return renderInWindow(<Home blocked={blocked} />, {
     answers: {
-      'onboarding.getPageTourStatus': () => status,
-      'onboarding.markPageTourSeen': () => ({ success: true }),
+      'onboarding.getPageTourStatus': () => ({ ...seen }),
+      'onboarding.markPageTourSeen': (input) => {
+        seen[(input as { tourId: string }).tourId] = true;
+        return { success: true };
+      },
     },
   });
+}
 const seenCalls = ({ calls }: Awaited<ReturnType<typeof renderHome>>['main']) =>
   calls.filter(({ path }) => path === 'onboarding.markPageTourSeen').map(({ input }) => input);
 
