@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { forgetChatRequest, useChatRequest } from '#renderer/shell/askChat.ts';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
+import { modelAccessKnown } from '#renderer/testing/modelAccessKnown.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { DECISION_COMMANDS } from '#shared/rooms/index.ts';
 import { ComposeBar } from './ComposeBar.tsx';
@@ -16,7 +17,7 @@ const Address = () => {
 
 async function open(hasKey = true) {
   forgetChatRequest();
-  const { screen, main } = await renderInWindow(
+  const { screen, main, queryClient } = await renderInWindow(
     <main>
       <ComposeBar />
       <Address />
@@ -41,6 +42,7 @@ async function open(hasKey = true) {
       },
     },
   );
+  await modelAccessKnown(queryClient);
   const field = screen.getByRole('textbox', { name: 'What should get done?' });
   return { screen, main, field, address: screen.getByRole('status').last() };
 }

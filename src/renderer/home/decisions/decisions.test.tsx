@@ -3,6 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { Locator } from 'vitest/browser';
 import { accessibilityFindings } from '#renderer/testing/accessibilityFindings.ts';
 import { useChatRequest } from '#renderer/shell/askChat.ts';
+import { modelAccessKnown } from '#renderer/testing/modelAccessKnown.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import type { DecisionCard } from '#shared/feed/index.ts';
@@ -68,7 +69,7 @@ async function showStack(cards: DecisionCard[], { hasKey = true } = {}) {
     open = open.slice(1);
     return { success: true };
   };
-  const { screen, main } = await renderInWindow(<Stack />, {
+  const { screen, main, queryClient } = await renderInWindow(<Stack />, {
     answers: {
       'home.decisionStack': () => ({ cards: open }),
       'home.recordDecision': () => null,
@@ -86,6 +87,7 @@ async function showStack(cards: DecisionCard[], { hasKey = true } = {}) {
   return {
     screen,
     main,
+    queryClient,
     undo,
     pass,
     /** Decides, and lets the time pass in which that could be taken back. */
@@ -224,9 +226,10 @@ it('hands a to-do to an agent without a record, and notes that it was marked as 
 });
 
 it('says what is missing while no agent can start, and notices once it is there', async () => {
-  const { screen, main } = await showStack([todoCard], { hasKey: false });
+  const { screen, main, queryClient } = await showStack([todoCard], { hasKey: false });
   const run = screen.getByRole('button', { name: 'Run with agent' });
   await expect.element(run).toBeVisible();
+  await modelAccessKnown(queryClient);
   await run.click();
   await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
   main.answer('settings.getApiKeyStatus', () => ({ anthropic: true }));

@@ -41,12 +41,15 @@ async function showWork(cards: SenderCard[], answers: Answers = {}) {
     </RoomContext>,
     { answers: { 'inbox.work': () => workOf(cards), 'inbox.check': () => null, ...answers } },
   );
+  const sent = (path: string) => main.calls.filter((call) => call.path === path).map(({ input }) => input);
   await expect.poll(senders).not.toEqual([]);
+  // The check with which the list opens waits for an idle moment, and reads the list once more.
+  await expect.poll(() => sent('inbox.check')).toHaveLength(1);
+  await expect.poll(() => queryClient.isMutating()).toBe(0);
   return {
     screen,
     main,
-    queryClient,
-    sent: (path: string) => main.calls.filter((call) => call.path === path).map(({ input }) => input),
+    sent,
     async poll(next: SenderCard[], running = false) {
       main.answer('inbox.work', () => workOf(next, running));
       await queryClient.invalidateQueries({ queryKey: [['inbox', 'work']] });
@@ -80,11 +83,7 @@ test('what the first review has sorted does not wait for the check that follows 
 test('a hidden window asks nothing', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { sent, poll, queryClient } = await showWork([senderOf('ana', ['a'])]);
-  await poll([senderOf('ana', ['a'])]);
-  // The check with which the list opens reads it once more.
-  await expect.poll(() => sent('inbox.check')).toHaveLength(1);
-  await expect.poll(() => queryClient.isMutating()).toBe(0);
+  const { sent } = await showWork([senderOf('ana', ['a'])]);
   const hidden = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   const asked = sent('inbox.work').length;
   await vi.advanceTimersByTimeAsync(60_000);

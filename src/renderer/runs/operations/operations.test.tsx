@@ -2,6 +2,7 @@ import { toast } from 'sonner';
 import { afterEach, expect, it } from 'vitest';
 import { forgetChatRequest, useChatRequest } from '#renderer/shell/askChat.ts';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { modelAccessKnown } from '#renderer/testing/modelAccessKnown.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { deriveTitle } from './AddTaskModal.tsx';
 import { OperationsView } from './OperationsView.tsx';
@@ -65,8 +66,11 @@ it('opens the chat of a to-do that an agent has worked on, and begins nothing an
 });
 
 it('asks for a key instead where no model can be reached', async () => {
-  const { screen } = await desk('pending', false);
-  await screen.getByRole('button', { name: /Run in chat/ }).click();
+  const { screen, queryClient } = await desk('pending', false);
+  const run = screen.getByRole('button', { name: /Run in chat/ });
+  await expect.element(run).toBeVisible();
+  await modelAccessKnown(queryClient);
+  await run.click();
   await expect.element(screen.getByText('Add an AI key to get started')).toBeVisible();
   expect(useChatRequest.getState().request).toBeUndefined();
 });
