@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { toastError } from '#renderer/ui/toastError.ts';
 import type { CatalogEntry } from '#shared/integrationTemplate.ts';
 import { isOfEntry, useCatalog, useConnections } from '../queries.ts';
 import { InstallDialog } from './SetupDialog.tsx';
@@ -11,15 +12,12 @@ import { canSignIn, useConnectionSetup, usesDeviceCode, type SetupTarget } from 
  * connection that has lost its sign-in or never had one, so that trying again leaves no second one.
  */
 export function useConnectEntry() {
-  const { client } = api.useUtils();
+  const { client, connections: lists } = api.useUtils();
   const { data: catalog } = useCatalog();
   const { data: connections } = useConnections();
   const setup = useConnectionSetup();
   const [connecting, setConnecting] = useState<string>();
   const [inForm, setInForm] = useState<{ entry: CatalogEntry; onClose: () => void }>();
-  const entryOf = (integrationId: string) => catalog?.find(({ id }) => id === integrationId);
-  const rowsOf = (entry?: CatalogEntry) =>
-    connections?.filter(({ config }) => entry && isOfEntry(config, entry)) ?? [];
 
   async function throughForm(entry: CatalogEntry): Promise<boolean> {
     await new Promise<void>((onClose) => setInForm({ entry, onClose }));
@@ -33,8 +31,11 @@ export function useConnectEntry() {
     /** The integration that is being connected. */
     connecting,
     statusOf(integrationId: string) {
-      const states = rowsOf(entryOf(integrationId)).map(({ status }) => status);
-      return states.includes('connected') ? 'connected' : states[0];
+      const entry = catalog?.find(({ id }) => id === integrationId);
+      const states = connections?.flatMap(({ config, status }) =>
+        entry && isOfEntry(config, entry) ? status : [],
+      );
+      return states?.includes('connected') ? 'connected' : states?.[0];
     },
     /** Whether it is connected now. The owner has been told, unless `notice` is null and it went well. */
     async connect(
@@ -43,16 +44,23 @@ export function useConnectEntry() {
       { notice }: Pick<SetupTarget, 'notice'> = {},
     ): Promise<boolean> {
       if (connecting) return false;
-      const entry = entryOf(integrationId);
-      if (!entry) {
-        toast.error(`${label} isn't available`);
-        return false;
-      }
       setConnecting(integrationId);
       try {
+        // The owner may press before these are there.
+        const [entries, rows] = await Promise.all([lists.catalog.ensureData(), lists.list.ensureData()]);
+        const entry = entries.find(({ id }) => id === integrationId);
+        if (!entry) {
+          toast.error(`${label} isn't available`);
+          return false;
+        }
         if (!canSignIn(entry) || usesDeviceCode(entry)) return await throughForm(entry);
-        const connection = rowsOf(entry).find(({ status, revoked }) => status !== 'connected' && !revoked);
+        const connection = rows.find(
+          ({ config, status, revoked }) => isOfEntry(config, entry) && status !== 'connected' && !revoked,
+        );
         return await setup.signIn({ entry, connection, notice });
+      } catch (error) {
+        toastError(error);
+        return false;
       } finally {
         setConnecting(undefined);
       }

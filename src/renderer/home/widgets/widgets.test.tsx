@@ -42,6 +42,7 @@ it('connects a calendar with the connection that an earlier try has left', async
     config: { transport: 'builtin', integrationId: 'google-workspace' },
     revoked: 0,
   };
+  const listed = Promise.withResolvers();
   let finish = () => {};
   const { screen, main } = await renderInWindow(<CalendarGlance />, {
     answers: {
@@ -50,15 +51,15 @@ it('connects a calendar with the connection that an earlier try has left', async
         entry('google-workspace', 'Google Workspace'),
         entry('microsoft-365', 'Microsoft 365'),
       ],
-      'connections.list': () => [left],
+      'connections.list': () => listed.promise,
       'connections.startEmbeddedOAuth': () => new Promise<void>((resolve) => (finish = resolve)),
     },
   });
   const asked = (path: string) => main.calls.filter((call) => call.path === path);
   await screen.getByRole('button', { name: 'Calendar' }).click();
-  await vi.waitFor(() => expect(asked('connections.list')).toHaveLength(1));
   await screen.getByRole('button', { name: 'Connect Google Calendar' }).click();
   await expect.element(screen.getByRole('button', { name: 'Connecting…' })).toBeVisible();
+  listed.resolve([left]);
   await expect.element(screen.getByRole('button', { name: 'Connect Microsoft 365' })).toBeDisabled();
   const agendas = asked('home.todayAgenda').length;
   await vi.waitFor(() =>
