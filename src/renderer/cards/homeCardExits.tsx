@@ -3,6 +3,7 @@ import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { WorkItemMenuItem } from './WorkItemActions.tsx';
 
@@ -27,7 +28,7 @@ function useDismissal({ done, description }: Notice) {
       refresh(keys);
       toast.success(done, {
         description,
-        action: { label: 'Undo', onClick: () => void restore(key) },
+        ...offer('Undo', () => void restore(key)),
       });
     },
     onError: toastError,
@@ -51,7 +52,7 @@ function useSnooze(description: string) {
       refresh();
       toast.success('Back tomorrow morning', {
         description,
-        action: { label: 'Undo', onClick: () => void wake(key) },
+        ...offer('Undo', () => void wake(key)),
       });
     },
     onError: toastError,

@@ -8,6 +8,7 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { draftPath } from './authoring/draftPlacement.ts';
 import { playbookPath } from './PlaybooksLayout.tsx';
@@ -36,7 +37,7 @@ export function usePlaybookActions(onDeleted?: () => void) {
     onSuccess({ id, name }) {
       refresh();
       toast.success(`Created "${name}"`, {
-        action: { label: 'Open', onClick: () => void navigate(playbookPath(id)) },
+        ...offer('Open', () => void navigate(playbookPath(id))),
       });
     },
     onError: toastError,

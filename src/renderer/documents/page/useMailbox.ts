@@ -2,6 +2,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { isOfEntry } from '#renderer/connections/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { offer } from '#renderer/ui/offer.ts';
 
 /** Calls `send` when a connection may be able to, else says what is missing: no model has to be asked for that. */
 export function useMailbox() {
@@ -17,7 +18,7 @@ export function useMailbox() {
     if (maySend) return send();
     toast('No mailbox is connected yet', {
       description: 'Connect Google or Microsoft first, then send it from here.',
-      action: { label: 'Connect', onClick: () => void navigate('/settings?section=connections') },
+      ...offer('Connect', () => void navigate('/settings?section=connections')),
     });
   };
 }

@@ -7,6 +7,7 @@ import { BINARY_FORMATS, unsupportedFile } from '#shared/documents/importFormats
 import { DocxModeModal } from '#renderer/chat/panels/documents/DocxModeModal.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { documentPath } from '../library/documentActions.ts';
 
@@ -24,7 +25,7 @@ export function useImports(leavesPictures: boolean) {
 
   const announce = (text: string, id: string) => {
     const reveal = () => void navigate(documentPath(null), { state: { revealedId: id } });
-    toast.success(text, { action: { label: 'Reveal', onClick: reveal } });
+    toast.success(text, offer('Reveal', reveal));
     void navigate(documentPath(id));
   };
 

@@ -7,6 +7,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { homeFeedCardKey } from '#shared/home/index.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -80,7 +81,10 @@ function useMarkRead(id: string) {
   const mark = api.feed.markEmailRead.useMutation({
     onSuccess() {
       const undo = () => client.feed.undoEmailRead.mutate(message).then(refresh, toastError);
-      toast.success('Marked read in Gmail', { action: { label: 'Undo', onClick: () => void undo() } });
+      toast.success(
+        'Marked read in Gmail',
+        offer('Undo', () => void undo()),
+      );
     },
     onError: toastError,
     onSettled: refresh,

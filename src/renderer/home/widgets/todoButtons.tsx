@@ -6,6 +6,7 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import type { Todo } from './openTodos.ts';
 
 /** Hands a to-do to an agent, or marks it as done. */
@@ -65,7 +66,10 @@ function useCloseTodo({ id, title, status }: Todo) {
     setClosing(true);
     if (await update('done')) {
       // The row is gone by the time the owner undoes.
-      toast.success(`Closed "${title}"`, { action: { label: 'Undo', onClick: () => void update(status) } });
+      toast.success(
+        `Closed "${title}"`,
+        offer('Undo', () => void update(status)),
+      );
     }
     isBusy.current = false;
     setClosing(false);

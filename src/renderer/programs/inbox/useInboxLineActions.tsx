@@ -7,6 +7,7 @@ import { useRefreshCards } from '#renderer/cards/room/panel/useCardWork.ts';
 import type { SenderCardActions } from '#renderer/cards/senders/senderActions.ts';
 import { messageOf } from '#renderer/rooms/screen/useRoomSending.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { offer } from '#renderer/ui/offer.ts';
 import type { OwnerRank, SenderCard, SenderLine, SenderMarkRead } from '#shared/rooms/index.ts';
 import { InboxLineEmail } from './email/InboxLineEmail.tsx';
 
@@ -113,7 +114,10 @@ export function useInboxLineActions(workspaceId: string, programId: string, surf
       send(async () => {
         const answer = await inbox.lineAction.mutate({ ...row, ...what, confirmed: true });
         if (what.action === 'archive')
-          toast('Archived', { action: { label: 'Undo', onClick: () => undoArchive(rowId) } });
+          toast(
+            'Archived',
+            offer('Undo', () => undoArchive(rowId)),
+          );
         if (!answer.notice) return;
         // The undo stands in the same place, and would hide it.
         setUndo(null);

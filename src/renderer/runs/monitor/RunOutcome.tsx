@@ -12,6 +12,7 @@ import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { Input } from '#renderer/ui/Input.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { isOutdatedRun } from '#shared/schemas/runStatus.ts';
@@ -152,7 +153,7 @@ function Result({ run }: { run: RunState }) {
     onSuccess({ artifactId, name, created }) {
       void utils.artifacts.list.invalidate();
       toast.success(created ? `Saved as “${name}”` : `This is already saved as “${name}”`, {
-        action: { label: 'Open', onClick: () => void navigate(`/artifacts/${artifactId}`) },
+        ...offer('Open', () => void navigate(`/artifacts/${artifactId}`)),
       });
     },
     onError: toastError,

@@ -12,6 +12,7 @@ import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import { textOf } from '#shared/isRecord.ts';
@@ -109,7 +110,10 @@ export function OperationsTodoRow({
   const restore = () => client.todos.update.mutate({ id, status }).then(() => todos.invalidate(), toastError);
   const close = api.todos.update.useMutation({
     onSuccess() {
-      toast.success(`Closed "${title}"`, { action: { label: 'Undo', onClick: () => void restore() } });
+      toast.success(
+        `Closed "${title}"`,
+        offer('Undo', () => void restore()),
+      );
       if (isOpen) onToggle();
       return todos.invalidate();
     },

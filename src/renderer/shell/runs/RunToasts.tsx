@@ -3,6 +3,7 @@ import { useLocation, useNavigate, type Location } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { offer } from '#renderer/ui/offer.ts';
 import { createRunWatcher } from './createRunWatcher.ts';
 import { runNotice, type Notice } from './runNotice.ts';
 import { scanGroupNotification } from './scanGroupNotification.ts';
@@ -32,7 +33,7 @@ export function RunToasts({ runs }: { runs: readonly WatchedRun[] | undefined })
     toast[kind](title, {
       description,
       ...(kind === 'success' && { classNames: IN_SHORT }),
-      action: { label: 'View', onClick: () => void navigate(address) },
+      ...offer('View', () => void navigate(address)),
     });
 
   const showScanGroup = async (groupId: string) => {

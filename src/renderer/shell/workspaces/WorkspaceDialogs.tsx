@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { api } from '../procedures/index.ts';
 import { DeleteWorkspaceDialog } from './DeleteWorkspaceDialog.tsx';
@@ -125,7 +126,10 @@ function ArchiveWorkspaceDialog({ workspace: { id, name }, onClose }: ArchiveWor
   const { mutateAsync: archive, isPending, error } = api.projects.archive.useMutation();
 
   const offerUndo = () =>
-    toast(`“${name}” is archived.`, { action: { label: 'Undo', onClick: () => void reopen(id) } });
+    toast(
+      `“${name}” is archived.`,
+      offer('Undo', () => void reopen(id)),
+    );
 
   const confirm = () =>
     changeProject(async () => {

@@ -14,6 +14,7 @@ import { Field } from '#renderer/ui/Field.tsx';
 import { Input } from '#renderer/ui/Input.tsx';
 import { errorText } from '#renderer/ui/SettingFeedback.tsx';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { textOf } from '#shared/isRecord.ts';
 import type { RfpBucketId } from '#shared/rfp/index.ts';
@@ -71,7 +72,7 @@ export function BriefEmail({ bucket }: { bucket: RfpBucketId }) {
       else if (result.reason === 'no_email_connection') {
         toast.warning('Connect Gmail first', {
           description: 'The brief sends through your own email account.',
-          action: { label: 'Connections', onClick: () => void navigate('/settings?section=connections') },
+          ...offer('Connections', () => void navigate('/settings?section=connections')),
         });
       }
     },

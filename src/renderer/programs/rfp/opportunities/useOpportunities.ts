@@ -5,6 +5,7 @@ import { useNavigate, type NavigateFunction } from 'react-router';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { offer } from '#renderer/ui/offer.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { buildTailorRequirements, getPackRecordType } from '#shared/packs/index.ts';
 import { resolvePersona, RFP_PROGRAM_ID } from '#shared/rooms/index.ts';
@@ -96,8 +97,7 @@ export function useOpportunityActions({ origin, draftNote, onDraftStarted }: Act
     ...moved,
     onSuccess({ id, title, stage: reached }) {
       if (reached !== 'rejected') return;
-      const undo = { label: 'Undo', onClick: () => reopen.mutate(of(id)) };
-      toast('Passed', { description: title, action: undo });
+      toast('Passed', { description: title, ...offer('Undo', () => reopen.mutate(of(id))) });
     },
   });
   const stage = api.rfp.transitionStage.useMutation(moved);
