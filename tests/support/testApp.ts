@@ -10,6 +10,7 @@ import type { OpenKeychain } from '#main/platform/index.ts';
 import { puppeteerPage } from '#main/platform/window/testing.ts';
 import { startTavrin, type RunningTavrin } from '#main/shell/index.ts';
 import { approveDeviceLogin } from './approveDeviceLogin.ts';
+import { clickWhatAnswers } from './clickWhatAnswers.ts';
 import { APPLICATION_PATIENCE_MS } from './patience.ts';
 import { sharedBrowser } from './sharedBrowser.ts';
 import { showsIn } from './shownWindow.ts';
@@ -96,6 +97,7 @@ export async function testApp({
   if (!tavrin || !window) throw new Error('Tavrin runs on this folder already');
   const page = await puppeteerPage(window);
   page.setDefaultTimeout(APPLICATION_PATIENCE_MS);
+  clickWhatAnswers(page);
   showsIn(page);
   if (signedIn) await page.locator('nav').wait();
 
