@@ -92,7 +92,12 @@ test('a reply that searched is saved as a workflow, and one that only talked is 
     .values({ ...reply, executionTrace, createdAt: timestamp() })
     .run();
   await see('Two ports are slow.');
-  await (await page.$$('button[aria-label="Save as workflow"]')).at(-1)?.click();
+  // The locator waits until the conversation, which grows by this reply, has come to rest.
+  await page
+    .locator(
+      '::-p-xpath((//*[text()="Two ports are slow."]/following::button[@aria-label="Save as workflow"])[1])',
+    )
+    .click();
   await see('Search the web with these 2 queries');
   await expectAccessible(page);
   await page.locator('button ::-p-text(Save workflow)').click();
