@@ -228,13 +228,14 @@ test('a busy day, settled from Home', { timeout: 300_000 }, async () => {
   await page.locator('[data-sonner-toast] button::-p-text(Undo)').click();
   await see('Cash covers payroll');
 
-  await press('$85', 'What do you charge');
-  await isGone('What do you charge');
-  expect(getDb().select().from(knowledgeGaps).get()).toMatchObject({ status: 'answered' });
-
   await press('Pass', 'Library wayfinding signs');
   await isGone('Library wayfinding signs');
   expect(getDb().select().from(rfpOpportunities).get()).toMatchObject({ bidDecision: 'no_bid' });
+
+  // After the bid, whose fit is weighed anew with each fact that becomes known.
+  await press('$85', 'What do you charge');
+  await isGone('What do you charge');
+  expect(getDb().select().from(knowledgeGaps).get()).toMatchObject({ status: 'answered' });
 
   await press('Mark read', 'Letters are peeling');
   await isGone('Letters are peeling');
