@@ -10,7 +10,17 @@ export function damagePage(dbPath: string, of: 'rows' | 'an index' | 'the search
   const page = getSqlite().prepare(`SELECT rootpage FROM sqlite_master WHERE name = ?`).pluck().get(name);
   const pageSize = Number(getSqlite().pragma('page_size', { simple: true }));
   closeDb();
+  overwritePage(dbPath, Number(page), Buffer.alloc(pageSize, 7));
+}
+
+export function overwritePage(
+  dbPath: string,
+  page: number,
+  bytes: Uint8Array,
+  offset = 0,
+  pageSize = 4096,
+): void {
   const file = openSync(dbPath, 'r+');
-  writeSync(file, Buffer.alloc(pageSize, 7), 0, pageSize, (Number(page) - 1) * pageSize);
+  writeSync(file, bytes, 0, bytes.length, (page - 1) * pageSize + offset);
   closeSync(file);
 }

@@ -4,20 +4,16 @@ import { createLogger } from '#main/log/index.ts';
 import { openDatabaseConnection } from '../connection/openDatabaseConnection.ts';
 import { isDamage } from '../errors.ts';
 import { deleteDatabase } from './files.ts';
+import { copyRows, quoted, settleOrphans, type SchemaObject } from './copyRows.ts';
 
 const log = createLogger('database-backup');
 
-interface SchemaObject {
-  type: string;
-  name: string;
-  sql: string;
-}
-
 /**
  * Writes all that a damaged database holds into a new one. Often the damage is in an index or in the search, which are made
- * anew, and then nothing is lost. Fails where a single row cannot be read: half a workspace looks like a whole one.
+ * anew, and then nothing is lost. Where rows cannot be read, they are taken from an older copy; without one it fails: half
+ * a workspace looks like a whole one.
  */
-export function rebuildDatabase(dbPath: string, destination: string): void {
+export function rebuildDatabase(dbPath: string, destination: string, olderCopy?: string): void {
   // Reading a database can change its files, and these are all that is left of it.
   const source = `${dbPath}.reading`;
   try {
@@ -30,8 +26,10 @@ export function rebuildDatabase(dbPath: string, destination: string): void {
       // What is interrupted is begun anew. A log would take as much room once more.
       sqlite.pragma('journal_mode = OFF');
       sqlite.prepare('ATTACH ? AS damaged').run(source);
-      sqlite.transaction(copyAll)(sqlite);
-      sqlite.exec('DETACH damaged');
+      if (olderCopy !== undefined) sqlite.prepare('ATTACH ? AS older').run(olderCopy);
+      // In no transaction: nothing more can be written in one that has met damage. It reaches the disk as a whole.
+      sqlite.pragma('synchronous = OFF');
+      copyAll(sqlite, olderCopy !== undefined);
     } finally {
       sqlite.close();
     }
@@ -40,7 +38,7 @@ export function rebuildDatabase(dbPath: string, destination: string): void {
   }
 }
 
-function copyAll(sqlite: Database): void {
+function copyAll(sqlite: Database, hasOlder: boolean): void {
   const objects = sqlite
     .prepare<[], SchemaObject>(
       `SELECT s.type, s.name, s.sql FROM damaged.sqlite_master s
@@ -57,22 +55,22 @@ function copyAll(sqlite: Database): void {
     if (type === 'table' && isVirtual(sql)) copySettings(sqlite, name);
   // These fill the search with each row.
   create('trigger', isSearch);
-  for (const { type, name, sql } of objects) {
-    if (type === 'table' && !isVirtual(sql)) copyRows(sqlite, name);
-  }
+  const tables = objects.filter(({ type, sql }) => type === 'table' && !isVirtual(sql));
+  const completions = tables.map((table) => copyRows(sqlite, table, hasOlder));
   if (sqlite.prepare(`SELECT 1 FROM damaged.sqlite_master WHERE name = 'sqlite_sequence'`).get()) {
     sqlite.exec(
       'DELETE FROM main.sqlite_sequence; INSERT INTO main.sqlite_sequence SELECT * FROM damaged.sqlite_sequence',
     );
   }
   create('index');
+  // Now the indexes tell which of the older rows a newer one has replaced.
+  for (const complete of completions) complete();
+  settleOrphans(sqlite);
   create('view');
   create('trigger', (trigger) => !isSearch(trigger));
 }
 
 const isVirtual = (sql: string): boolean => /^create\s+virtual\b/i.test(sql);
-
-const quoted = (name: string): string => `"${name.replaceAll('"', '""')}"`;
 
 /** What a search makes of a match in a title stands in no statement that creates it. */
 function copySettings(sqlite: Database, search: string): void {
@@ -85,18 +83,4 @@ function copySettings(sqlite: Database, search: string): void {
     if (!isDamage(err)) throw err;
     log.warn({ err, search }, 'The settings of a search are lost; it finds the same in another order');
   }
-}
-
-/** By the table itself: its indexes may be what is damaged. */
-function copyRows(sqlite: Database, table: string): void {
-  const columns = sqlite
-    .prepare<[string], string>(`SELECT name FROM pragma_table_info(?, 'damaged')`)
-    .pluck()
-    .all(table)
-    .map(quoted);
-  // The search knows a row by this number.
-  const all = ['rowid', ...columns].join();
-  sqlite.exec(
-    `INSERT INTO main.${quoted(table)} (${all}) SELECT ${all} FROM damaged.${quoted(table)} NOT INDEXED`,
-  );
 }

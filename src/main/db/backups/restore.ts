@@ -70,14 +70,37 @@ export function restoreBackup(
 }
 
 /** What became of a repair. What is blocked may succeed at the next start, since only a program or a right is in the way. */
-type Repair = 'repaired' | 'unreadable' | 'no_room' | 'blocked';
+type Repair = 'repaired' | 'completed' | 'unreadable' | 'no_room' | 'blocked';
 
-/** Puts a sound database with the same rows in place of a damaged one, where all of them can be read. */
-export function repairDatabase(dbPath: string, openedAt: string): Repair {
-  let failure: Repair = 'blocked';
+/**
+ * Puts a sound database with the same rows in place of a damaged one. Those that cannot be read are completed from the
+ * newest safety copy, if there is one: of that the database then holds what the owner must be told.
+ */
+export function repairDatabase(
+  dbPath: string,
+  openedAt: string,
+  describe: (backup: string) => string,
+): Repair {
+  const repair = replaceWithRepaired(dbPath, openedAt, (replacement) => rebuildDatabase(dbPath, replacement));
+  if (repair !== 'unreadable') return repair;
+  const copy = listBackups(dbPath).find((backup) => !isPacked(backup) && verifyBackup(backup));
+  if (copy === undefined) return repair;
+  const completed = replaceWithRepaired(dbPath, openedAt, (replacement) => {
+    rebuildDatabase(dbPath, replacement, copy);
+    noteRestore(replacement, timestamp(backupTimeOf(copy).getTime()), describe(copy));
+  });
+  return completed === 'repaired' ? 'completed' : completed;
+}
+
+function replaceWithRepaired(
+  dbPath: string,
+  openedAt: string,
+  rebuild: (replacement: string) => void,
+): Exclude<Repair, 'completed'> {
+  let failure: Exclude<Repair, 'completed' | 'repaired'> = 'blocked';
   const isRepaired = replaceDatabase(dbPath, openedAt, (replacement) => {
     try {
-      rebuildDatabase(dbPath, replacement);
+      rebuild(replacement);
     } catch (err) {
       failure = failureOf(err);
       throw err;
@@ -89,7 +112,7 @@ export function repairDatabase(dbPath: string, openedAt: string): Repair {
   return isRepaired ? 'repaired' : failure;
 }
 
-function failureOf(error: unknown): Repair {
+function failureOf(error: unknown): 'unreadable' | 'no_room' | 'blocked' {
   const code = sqliteCodeOf(error);
   // Where an account may fill only so much of a disk, SQLite just says that it could not write.
   if (/^(?:SQLITE_(?:FULL|IOERR_WRITE)|ENOSPC|EDQUOT)/.test(code)) return 'no_room';

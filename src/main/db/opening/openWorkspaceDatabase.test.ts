@@ -12,7 +12,7 @@ import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { listBackups, openTimestamp, quarantinedName } from '../backups/files.ts';
 import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
-import { damagePage } from '../damagePage.fixture.ts';
+import { damagePage, overwritePage } from '../damagePage.fixture.ts';
 import { DatabaseOpenError, PreMigrationBackupFailedError } from '../errors.ts';
 import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.ts';
 import { runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
@@ -104,6 +104,63 @@ it.each([
   await runDeferredIntegrityCheck();
   expect(unreadDataNotices()).toHaveLength(1);
 });
+
+/** Of the table `orders`. */
+const pagesOf = (type: 'leaf' | 'internal') =>
+  getSqlite()
+    .prepare<[string], number>(`SELECT pageno FROM dbstat WHERE name = 'orders' AND pagetype = ?`)
+    .pluck()
+    .all(type);
+
+const addOrders = (first: number, last: number) =>
+  getSqlite().exec(
+    `WITH RECURSIVE n(i) AS (SELECT ${first} UNION ALL SELECT i + 1 FROM n WHERE i < ${last})
+     INSERT INTO orders SELECT 'order ' || i, 'bread for the week' FROM n`,
+  );
+const orders = () => Number(getSqlite().prepare('SELECT count(*) FROM orders').pluck().get());
+
+it.each([
+  ['a page of rows, as an update meets it', 'leaf', '2.0'],
+  ['a page of rows, as the check meets it', 'leaf', '1.1'],
+  // The table then ends early, and nothing that reads it fails.
+  ['the way to most rows, as an update meets it', 'internal', '2.0'],
+] as const)(
+  'keeps the work of today when %s is damaged, and completes it from the copy',
+  async (_case, type, version) => {
+    const { dbPath, open } = installation({ updates: 0 });
+    open();
+    getSqlite().exec(`CREATE TABLE orders (id TEXT PRIMARY KEY, text TEXT);
+    CREATE TABLE lines (id INTEGER PRIMARY KEY, order_id TEXT REFERENCES orders ON DELETE CASCADE)`);
+    addOrders(1, 1000);
+    closeDb();
+    open('1.1');
+    addOrders(1001, 2000);
+    getSqlite().exec(
+      `INSERT INTO lines SELECT rowid, id FROM orders; DELETE FROM orders WHERE id = 'order 5'`,
+    );
+    setAppSetting('written', 'weeks after the last copy');
+    const [page = 0] = pagesOf(type);
+    closeDb();
+    // Of an internal page, the number of its entries.
+    if (type === 'leaf') overwritePage(dbPath, page, Buffer.alloc(4096));
+    else overwritePage(dbPath, page, Buffer.from([0, 1]), 3);
+    if (version === '1.1') {
+      open(version);
+      await runDeferredIntegrityCheck();
+      closeDb();
+    }
+
+    const { notice } = open(version);
+    expect(notice).toMatch(/kept all the rest.+ safety copy of .+ is kept at/);
+    expect(unreadDataNotices()).toHaveLength(1);
+    expect(getAppSetting('written')).toBe('weeks after the last copy');
+    if (type === 'leaf') expect(orders()).toBe(1999);
+    else expect(orders()).toBeGreaterThanOrEqual(999);
+    expect(getSqlite().prepare(`SELECT 1 FROM orders WHERE id = 'order 5'`).get()).toBeUndefined();
+    expect(getSqlite().pragma('foreign_key_check')).toEqual([]);
+    expect(await runDeferredIntegrityCheck()).toBe('ok');
+  },
+);
 
 it('says how much room a repair needs, and repairs at the first start that has it', async () => {
   const { dbPath, open } = installation({ updates: 0 });

@@ -55,7 +55,7 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): voi
     log.error({ err: error, dbPath }, 'The database could not be opened; trying once more');
     const isDamaged = (isDamage(error) || error instanceof DatabaseOpenError) && !verifyBackup(dbPath);
     const at = openedAt(options);
-    const repair = isDamaged ? repairDatabase(dbPath, at) : undefined;
+    const repair = isDamaged ? repairDatabase(dbPath, at, describeCompletion(dbPath, at)) : undefined;
     if (repair === 'no_room') {
       // A safety copy may need less, and would cost all that is newer.
       throw new DatabaseOpenError(
@@ -81,8 +81,8 @@ export function openWorkspaceDatabase(dbPath: string, options: OpenOptions): voi
 function repairOpened(dbPath: string, options: OpenOptions): void {
   closeDb();
   const at = openedAt(options);
-  const repair = repairDatabase(dbPath, at);
-  initDb(dbPath, options);
+  const repair = repairDatabase(dbPath, at, describeCompletion(dbPath, at));
+  initAndTell(dbPath, options);
   if (repair === 'repaired') tellOfRepair(dbPath, at);
   if (repair === 'unreadable') tellBeyondRepair(dbPath);
   // The check that follows tells of it anew, and the next start tries again.
@@ -92,13 +92,19 @@ function repairOpened(dbPath: string, options: OpenOptions): void {
 
 const makeRoom = (dbPath: string): string => `Free twice the size of ${dbPath}`;
 
+const describeCompletion = (dbPath: string, at: string) => (backup: string) =>
+  `A part of your data file could not be read any more. Tavrin has kept all the rest, and has put in its place what your safety copy of ${dayOf(backup)} holds there. Some entries may be older than you know them or missing, and what you had allowed for good asks you again. The damaged file is kept at ${quarantinedName(dbPath, at)}.`;
+
+const dayOf = (backup: string): string =>
+  backupTimeOf(backup).toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });
+
 /** What the damage has changed in an entry that can still be read, nobody can tell. */
 function tellOfRepair(dbPath: string, at: string): void {
   withdrawDamage();
   raiseDataNotice({
     id: `repaired:${at}`,
     title: 'Your data file was damaged and is repaired',
-    text: `Tavrin could read every entry in it. Should one be missing or older than you know it, get help with the damaged file, which is kept at ${quarantinedName(dbPath, at)}.`,
+    text: `Tavrin could read every entry in it. Should one be missing or not as you know it, get help with the damaged file, which is kept at ${quarantinedName(dbPath, at)}.`,
   });
 }
 
@@ -132,10 +138,8 @@ function replaceDamagedDatabase(dbPath: string, openedAt: string, trouble: 'dama
   }
   const kept =
     trouble === 'damaged' ? ` The damaged file is kept at ${quarantinedName(dbPath, openedAt)}.` : '';
-  const describe = (backup: string) => {
-    const copiedAt = backupTimeOf(backup).toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });
-    return `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${copiedAt}. What you changed after that is missing, and what you had allowed for good asks you again.${kept}`;
-  };
+  const describe = (backup: string) =>
+    `Your data file was ${trouble}, so Tavrin has gone back to its safety copy of ${dayOf(backup)}. What you changed after that is missing, and what you had allowed for good asks you again.${kept}`;
   if (restoreLatestBackup(dbPath, openedAt, describe) === null) {
     throw new DatabaseOpenError(
       `Your data file is ${trouble}, and none of its safety copies could be put in its place. Nothing was changed. Free some disk space and start Tavrin again, or get help with the files in ${dirname(dbPath)}.`,
