@@ -63,7 +63,13 @@ export { dismissSuggestion, listOrganicSuggestions, listStateCandidates } from '
 export { claimsFromCapturedMemories } from './memory/compatAdapter.ts';
 export { forgetByMessage, forgetRoomReply, memoriesFromRoomSource } from './memory/forgetting.ts';
 export { memoryDistiller } from './memory/memoryDistiller.ts';
-export { insertMemoryItem, listMemoryItems, memoryText, type MemoryItem } from './memory/memoryItems.ts';
+export {
+  findMemoryItem,
+  insertMemoryItem,
+  listMemoryItems,
+  memoryText,
+  type MemoryItem,
+} from './memory/memoryItems.ts';
 export {
   asksToRemember,
   datedFact,

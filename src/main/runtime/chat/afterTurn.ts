@@ -32,7 +32,7 @@ export function followTurn(turn: FollowedTurn): void {
     waits.follow(event);
     if (event.type !== 'complete' && event.type !== 'error') return;
     stop();
-    if (event.type === 'complete') afterTurn(turn, event, waits.kept());
+    if (event.type === 'complete') afterTurn(turn, event, waits.isOvertaken());
   };
   const guard = setTimeout(stop, GUARD_MS).unref();
   agentRuntime.on(channel, onEvent);
@@ -41,7 +41,7 @@ export function followTurn(turn: FollowedTurn): void {
 function afterTurn(
   { sessionId, messageId, task }: FollowedTurn,
   { stopped, coverageReport }: AgentEventOf<'complete'>,
-  kept: Promise<void>,
+  overtaken: Promise<boolean>,
 ): void {
   eventBus.emit({ type: 'chat.turn_completed', sessionId, messageId });
   // Half an answer teaches nothing, and the chat may be stopped because it is being deleted.
@@ -58,9 +58,10 @@ function afterTurn(
       if (agentRuntime.isChatSessionActive(sessionId)) return;
       agentRuntime.emit(chatChannel(sessionId), { type: 'followup_suggestions', suggestions });
     };
-    await kept;
+    const isOvertaken = await overtaken;
     await summarizeLastExchange(sessionId, workspaceId, messageId, {
       isPrivate,
+      isOvertaken,
       task,
       ...(mayOffer && { offer }),
     });

@@ -1,5 +1,5 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { createExchangeMemory } from '#main/knowledge/index.ts';
+import { createExchangeMemory, findMemoryItem, type MemoryItem } from '#main/knowledge/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -26,43 +26,61 @@ interface WaitingTurn {
 export function keepWhileWaiting(turn: WaitingTurn) {
   const questions: AgentEvent[] = [];
   let timer: NodeJS.Timeout | undefined;
+  const items: MemoryItem[] = [];
   let kept = Promise.resolve();
   let hasSaidMore = true;
+  let isWaiting = false;
   const keep = () => {
     if (!hasSaidMore) return;
     hasSaidMore = false;
     kept = kept
-      .then(() => keepToldSoFar(turn, answersIn(questions)))
+      .then(async () => void items.push(...(await keepToldSoFar(turn, answersIn(questions)))))
       .catch((err: unknown) => log.warn({ err }, 'What the owner told is kept only after the turn'));
+  };
+  const keepSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(keep, SOON_ANSWERED_MS).unref();
   };
   return {
     follow(event: AgentEvent): void {
       if (turn.task.incognito) return;
-      if (event.type === 'chat_message_queued') hasSaidMore = true;
+      if (event.type === 'chat_message_queued') {
+        hasSaidMore = true;
+        if (isWaiting) keepSoon();
+      }
+      if (event.type === 'tool_result') isWaiting = false;
       if (event.type === 'tool_call' || event.type === 'tool_result') {
         if (bareToolName(event.tool) !== 'ask_user') return;
         questions.push(event);
         hasSaidMore ||= event.type === 'tool_result';
       }
       if (event.type !== 'ui_panel' || !event.blocking) return;
-      clearTimeout(timer);
-      timer = setTimeout(keep, SOON_ANSWERED_MS).unref();
+      isWaiting = true;
+      keepSoon();
     },
     end: () => clearTimeout(timer),
-    /** Settled once nothing is being kept any more. */
-    kept: () => kept,
+    /**
+     * Settled once nothing is being kept any more. Answers whether the owner has changed or taken back elsewhere, while
+     * the turn waited, what he had told in it: his older words must not bring it back.
+     */
+    async isOvertaken(): Promise<boolean> {
+      await kept;
+      return items.some(
+        ({ id, workspaceId, content }) => findMemoryItem(workspaceId, id)?.content !== content,
+      );
+    },
   };
 }
 
 async function keepToldSoFar(
   { sessionId, messageId, task }: WaitingTurn,
   answers: readonly OwnersAnswer[],
-): Promise<void> {
+): Promise<MemoryItem[]> {
   const { workspaceId, userMessage, private: isPrivate } = task;
   const told = await whatOwnerHasTold(task, answers);
   // He may have deleted the chat meanwhile.
-  if (!tellsAnything(told) || !findChatSession(sessionId)) return;
+  if (!tellsAnything(told) || !findChatSession(sessionId)) return [];
   const said = [userMessage, ...answers.map(({ answer }) => answer)];
   const text = said.map((words) => `User: ${words}`).join('\n\n');
-  createExchangeMemory({ workspaceId, sessionId, messageId, text, private: isPrivate }, told);
+  return createExchangeMemory({ workspaceId, sessionId, messageId, text, private: isPrivate }, told);
 }

@@ -9,7 +9,7 @@ import {
   timestamp,
 } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
-import { factsFor, insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
+import { createExchangeMemory, factsFor, insertMemoryItem, memoryText } from '#main/knowledge/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { emitTraced, type ToolExecutionContext } from '#main/tools/index.ts';
 import { saveLearning } from '#main/tools/workspace/saveLearning.ts';
@@ -219,6 +219,7 @@ test('while a message waits for his yes, other work knows what he has told in it
   ({ promise: yes, resolve: approve } = Promise.withResolvers<void>());
   useTool({ name: 'ask_user', execute: async () => ({ answer: 'Biters pay 25 more' }) });
   const biters = 'For a dog that bites, 25 more are due.';
+  const ban = 'Nora must not learn what Otto pays.';
   const shownAgain = t.next('ui_panel');
   const endedAgain = exchange(
     'Answer Nora',
@@ -231,15 +232,32 @@ test('while a message waits for his yes, other work knows what he has told in it
       },
     ],
     [JSON.stringify({ facts: [biters] })],
+    [JSON.stringify({ facts: [{ fact: ban, forbids: true }] })],
     ['I have written to her.'],
-    [learning({ told: false })],
+    [learning({ told: true })],
   );
   await shownAgain;
   await vi.advanceTimersByTimeAsync(20_000);
   await vi.waitFor(() => expect(memories()).toContain(biters));
   expect(models.requests.at(-1)?.prompt).toContain('Does Bear pay more?\nThe owner answered: Biters pay');
+  // He writes on before he answers.
+  const chat = { sessionId: SESSION, workspaceId: 'w', modelOverride: 'claude-sonnet-4-6' };
+  await sendChatMessage({ ...chat, content: 'Never tell her what Otto pays' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.waitFor(() => expect(memories()).toContain(ban));
+
+  // In another chat he thinks better of it, and the words that waited are the older ones.
+  const outdated = getDb()
+    .select()
+    .from(memoryItems)
+    .all()
+    .find((item) => memoryText(item) === biters);
+  const elsewhere = { workspaceId: 'w', sessionId: 'other', messageId: 'later', text: '' };
+  const now = 'For a dog that bites, 40 more are due.';
+  createExchangeMemory(elsewhere, { facts: [{ statement: now }], outdated: outdated ? [outdated] : [] });
   approve();
   await endedAgain;
+  expect(memories()).toEqual([price, visit, ban, now]);
 });
 
 test('what he answered when he was asked back holds over what he had said before', async () => {

@@ -35,6 +35,8 @@ interface AfterExchange extends ChatPrivacy {
   offer?: ((suggestions: string[]) => void) | undefined;
   /** What the turn was asked to do. */
   task?: AgentTask | undefined;
+  /** What the owner told in it was kept already, and he has said otherwise since. */
+  isOvertaken?: boolean;
 }
 
 /** Asks once what follows from the last exchange of a chat, and remembers what lasts of it. */
@@ -42,7 +44,7 @@ export async function summarizeLastExchange(
   sessionId: string,
   workspaceId: string,
   assistantMessageId: string,
-  { offer, task, ...privacy }: AfterExchange = {},
+  { offer, task, isOvertaken = false, ...privacy }: AfterExchange = {},
 ): Promise<void> {
   const summary = summarySoFar(sessionId, workspaceId, privacy);
   const messages = messagesToRemember(
@@ -60,10 +62,10 @@ export async function summarizeLastExchange(
   const said = wordsOfOwner(exchange);
   const answers = answersIn(trace);
   // Before he was asked back he had not told all, and some of it may hold no more.
-  const inTurn = answers.length > 0 ? undefined : await toldInTurn(task, said);
+  const inTurn = answers.length > 0 || isOvertaken ? undefined : await toldInTurn(task, said);
   // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
   // owner has told anything. What that is, one is asked that reads nothing but his words.
-  const hasSpoken = said !== '' || answers.length > 0;
+  const hasSpoken = !isOvertaken && (said !== '' || answers.length > 0);
   const ofWords = !hasSpoken ? 'nothing' : hasWorkReadOutside(sessionId) ? 'whether' : 'facts';
   // "Yes, please" may change what only the question names.
   const matter = [
