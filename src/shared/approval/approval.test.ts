@@ -260,6 +260,10 @@ it.each([
   ['paypal_create_webhook', {}, false],
   ['shop_refund_order', {}, true],
   ['send_payment_reminder', { to: 'lee@a.example' }, false],
+  ['createPaymentOrder', {}, true],
+  ['bank_transfer', { iban: 'DE89', value: 900 }, true],
+  ['approve_bill', { id: 7 }, true],
+  ['approve_time_off', { id: 7 }, false],
 ])('tells whether %s with %j may move money', (tool, args, moves) =>
   expect(mayMoveMoney(tool, args)).toBe(moves),
 );

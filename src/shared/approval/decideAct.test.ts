@@ -89,6 +89,14 @@ test.each<[string, Act, Standing, string]>([
   ['the same with him there', { ...CHANGES, target: 'new' }, allowed(marked(here), 'this_kind'), 'ask'],
   ['the same after "approve all"', { ...CHANGES, target: 'new' }, allowed(marked(here), 'everything'), 'do'],
   [
+    'the same where it opens something to others',
+    { ...CHANGES, target: 'new', isGrave: true },
+    allowed(marked(here), 'everything'),
+    'ask',
+  ],
+  ['a deletion after "approve all" and a mail', DELETES, allowed(marked(here), 'everything'), 'ask'],
+  ['a deletion after "approve all" on another', DELETES, allowed(marked(here), 'all_such'), 'do'],
+  [
     'a row in the same table, at night',
     { ...CHANGES, target: 'known' },
     allowed(marked(away), 'this_kind'),
@@ -114,8 +122,9 @@ test.each<[string, Act, Standing, string]>([
 ])('%s', (_, act, standing, answer) => {
   const decision = decideAct(act, standing);
   expect(decision.answer).toBe(answer);
-  const afterApproveAll = decideAct(act, allowed(standing, 'everything')).answer;
-  if (answer !== 'do') expect(decision.isForced).toBe(afterApproveAll !== 'do');
+  const mayAllowAll =
+    standing.allowed !== 'everything' && decideAct(act, allowed(standing, 'all_such')).answer === 'do';
+  if (answer !== 'do') expect(decision.isForced).toBe(!mayAllowAll);
 });
 
 test('only what may be repeated unseen can be allowed for good', () => {

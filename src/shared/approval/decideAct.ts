@@ -12,6 +12,8 @@ export interface Act {
   reaches?: 'only_the_owner' | 'people_he_knows' | 'strangers' | 'unnamed' | undefined;
   /** Whether this was done before for the same people, places and accounts, or the owner's own workflow leaves them open. */
   target?: 'known' | 'new' | undefined;
+  /** It opens something to others, runs a program or says whose account gets money. */
+  isGrave?: boolean | undefined;
   /** It opens an address that the agent wrote itself. The website sees all that stands in it. */
   tellsAWebsite?: boolean | undefined;
   /** Nothing that was allowed in general counts: a secret in it, an earlier try without a known end. */
@@ -33,9 +35,9 @@ export interface Standing {
   hasOutsideText?: boolean | undefined;
   /**
    * What the owner has allowed: exactly this act, such messages of this workflow to exactly these people, acts of this
-   * kind from now on, or everything in this conversation.
+   * kind from now on, or everything in this conversation: on a card for any act, or for one that is as grave.
    */
-  allowed?: 'this_act' | 'these_people' | 'this_kind' | 'everything' | undefined;
+  allowed?: 'this_act' | 'these_people' | 'this_kind' | 'everything' | 'all_such' | undefined;
   /** Rooms have narrower approvals of a kind. */
   isInRoom?: boolean | undefined;
 }
@@ -85,7 +87,8 @@ export function decideAct(act: Act, standing: Standing): ActDecision {
     because,
     mayStand: because === 'has_consequences' || because === 'allowed_before',
     mayRepeat: isForPeople(act) && REPEATABLE.has(because),
-    isForced: !mayGo && !rule(act, { ...standing, allowed: 'everything' }).mayGo,
+    isForced:
+      !mayGo && (standing.allowed === 'everything' || !rule(act, { ...standing, allowed: 'all_such' }).mayGo),
   };
 }
 
@@ -115,7 +118,8 @@ function rule(act: Act, { isOwnerHere, hasOutsideText, allowed, isInRoom }: Stan
   if (reaches === 'strangers' && (hasOutsideText || allowed === 'this_kind')) return ask('new_recipient');
   if (!hasOutsideText || isForPeople(act)) return go('allowed_before');
   // A text that misleads an agent makes use of what was allowed for other people, places and amounts.
-  const isJustAllowed = allowed === 'everything' && isOwnerHere && reaches !== 'unnamed';
+  const isMeant = allowed === 'all_such' || (allowed === 'everything' && effect !== 'destructive');
+  const isJustAllowed = isMeant && isOwnerHere && reaches !== 'unnamed' && !act.isGrave;
   return isJustAllowed || (target === 'known' && effect !== 'destructive')
     ? go('allowed_before')
     : ask('after_outside_text');

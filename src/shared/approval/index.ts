@@ -26,7 +26,7 @@ export {
   type FinancialLine,
   type FinancialSummary,
 } from './financialSummary.ts';
-export { mayMoveMoney, moneyOfSmallUnits } from './moneyInCall.ts';
+export { mayMoveMoney, moneyOfSmallUnits, namesBankAccount } from './moneyInCall.ts';
 export { timeInWords } from './readableTime.ts';
 export { formatFriendlyDate } from './formatFriendlyDate.ts';
 export type { MailboxActionSummary } from './mailboxActionSummary.ts';

@@ -1,6 +1,6 @@
 import { isCurrencyCode } from '../expenses/money.ts';
 import { isRecord } from '../isRecord.ts';
-import { bareToolName } from '../toolNames.ts';
+import { bareToolName, toSnakeCase } from '../toolNames.ts';
 
 /** The codes of the currencies that a call names. One that names any is about money, whatever its tool is called. */
 export function currenciesIn(value: unknown): string[] {
@@ -16,39 +16,50 @@ export function currenciesIn(value: unknown): string[] {
 
 const PAYS =
   /^(?:payments?|payouts?|payroll|(?:refund|remit|donate|buy|purchase|checkout|topup)s?|reimburse(?:ment)?|disburse(?:ment)?|remittance|donation|money|funds)$/;
-const MAKES = /^(?:create|add|update|edit|set|send|delete|cancel|make|request|share)$/;
+/** What is only said or shown of a payment. */
+const TELLS =
+  /^(?:reminder|link|receipt|confirmation|notice|note|request|report|summary|statement|term|form|page|status)s?$/;
 
-/** In "refund_order", "create_refund" and "shop_refund_order", but not in "send_payment_reminder". */
+/** In "refund_order", "create_refund" and "createPaymentOrder", but not in "send_payment_reminder". */
 const namesPayment = (words: readonly string[]): boolean =>
   words.some(
     (word, place) =>
-      /^(?:auto|pre|re)?pay$/.test(word) ||
-      (PAYS.test(word) &&
-        (place === 0 || place === words.length - 1 || (place === 1 && !MAKES.test(words[0] ?? '')))),
+      /^(?:auto|pre|re)?pay$/.test(word) || (PAYS.test(word) && !TELLS.test(words[place + 1] ?? '')),
   );
+
+/** What is owed is then paid. */
+const RELEASES =
+  /(?:^|_)(?:approve|release|authori[sz]e|place)_(?:\w+_)?(?:bill|invoice|expense|order)s?(?:_|$)/;
 
 /** Tickets and calls are transferred as well, and batteries charged. */
 const MAY_PAY = /^(?:transfer|withdraw(?:al)?|wire|charge|deposit|settle|tip|debit|credit)$/;
 const AMOUNT = /amount|sum|total|price|cents/i;
 
-const namesAmount = (value: unknown): boolean =>
+const hasField = (value: unknown, isMeant: (name: string) => boolean): boolean =>
   typeof value === 'object' &&
   value !== null &&
-  Object.entries(value).some(([name, member]) => AMOUNT.test(name) || namesAmount(member));
+  Object.entries(value).some(([name, member]) => isMeant(name) || hasField(member, isMeant));
+
+const BANK_ACCOUNT =
+  /iban|(?:^|_)(?:bic|swift|bank|payees?|payouts?|beneficiar(?:y|ies)|creditor|sort_code|(?:routing|account)_(?:number|no))(?:_|$)/;
+
+/** Such as the new bank details of a supplier, which a false letter asks for. */
+export const namesBankAccount = (args: unknown): boolean =>
+  hasField(args, (name) => BANK_ACCOUNT.test(toSnakeCase(name)));
 
 /**
  * Whether a call that acts may move money. Many services know one currency alone and name none, so the name of the tool
  * counts as well.
  */
 export function mayMoveMoney(toolName: string, args: unknown): boolean {
-  const words = bareToolName(toolName)
-    .replaceAll(/([a-z\d])([A-Z])/g, '$1_$2')
-    .toLowerCase()
-    .split(/[^a-z]+/);
+  const name = toSnakeCase(bareToolName(toolName));
+  const words = name.split(/[^a-z]+/);
   return (
     currenciesIn(args).length > 0 ||
     namesPayment(words) ||
-    (words.some((word) => MAY_PAY.test(word)) && namesAmount(args))
+    RELEASES.test(name) ||
+    (words.some((word) => MAY_PAY.test(word)) &&
+      (hasField(args, (name) => AMOUNT.test(name)) || namesBankAccount(args)))
   );
 }
 

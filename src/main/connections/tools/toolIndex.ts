@@ -1,8 +1,9 @@
 import { eq, inArray, sql } from 'drizzle-orm';
 import { getDb, isDbAvailable, mcpToolIndex } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { toSnakeCase } from '#shared/toolNames.ts';
 import type { CachedTool } from '../bridge/cachedTool.ts';
-import { bareMcpToolName, toSnakeCase } from './names/toolNames.ts';
+import { bareMcpToolName } from './names/toolNames.ts';
 
 const log = createLogger('tool-index');
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { noteUse, targetOf } from './callTargets.ts';
+import { isGrave, noteUse, targetOf } from './callTargets.ts';
 
 useTestDatabase();
 
@@ -100,3 +100,18 @@ test.each<[string, string, object, object, string]>([
   noteUse({ ...use, input: { ...before } });
   expect(targetOf({ ...use, input: { ...input } })).toBe(known);
 });
+
+test.each<[string, Record<string, unknown>, boolean]>([
+  ['create_shared_link', { path: '/contracts' }, true],
+  ['create_link', { path: '/contracts', scope: 'anonymous' }, true],
+  ['create_filter', { criteria: { from: 'bank' }, action: { forward: 'x@a.example' } }, true],
+  ['update_vendor', { id: 7, bankAccount: 'DE89' }, true],
+  ['run_command', { text: 'ls' }, true],
+  ['call_api', { method: 'POST', path: '/transfers' }, true],
+  ['gmail_archive', { messageIds: ['m1'] }, false],
+  ['create_contact', { name: 'Kim', email: 'kim@a.example' }, false],
+  ['update_card', { card_id: 'c', account_id: 'a', text: 'Open to everybody' }, false],
+  ['create_event', { title: 'Public', start: '2026-01-02' }, false],
+])('whether who has allowed everything would be surprised by %s with %j', (name, input, is) =>
+  expect(isGrave({ tool: `mcp_a_${name}`, input })).toBe(is),
+);

@@ -3,10 +3,11 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { getDb, rowCount, seenItems, timestamp } from '#main/db/index.ts';
 import { isConsequentialField, toSnakeCase } from '#main/plans/index.ts';
 import { isWrittenText, valuesOf } from '#main/runtime/index.ts';
-import type { Act } from '#shared/approval/index.ts';
+import { namesBankAccount, type Act } from '#shared/approval/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { bareToolName } from '#shared/toolNames.ts';
+import { saysItChanges } from './saysItChanges.ts';
 
 type Input = Record<string, unknown>;
 
@@ -74,8 +75,14 @@ const namedIn = (input: Input): string[] => {
 };
 
 /** It opens something to others, although it counts as a write. */
-const SHARES = /(?:^|_)(?:permissions?|access|visibility|public|members?|collaborators?|grant|roles?)(?:_|$)/;
+const SHARES =
+  /(?:^|_)(?:permissions?|access|visibility|public|members?|collaborators?|grant|roles?|shar(?:e[ds]?|ing)|publish(?:ed)?|forward(?:ing|ed|s)?|web_?hooks?|callbacks?|passwords?|api_keys?)(?:_|$)/;
 const isSharing = (name: string): boolean => SHARES.test(toSnakeCase(name));
+
+/** In the words of most services. */
+const EVERYBODY = /^(?:any_?one|anonymous|every_?(?:one|body)|public|world)$/i;
+const isEverybody = (path: readonly string[], text: string): boolean =>
+  !isWrittenText(path) && EVERYBODY.test(text.trim());
 
 /** A phone, a chat or a person. A day is written with digits as well. */
 const isNumberOfSomebody = (text: string): boolean =>
@@ -98,10 +105,21 @@ const opensTo = (input: Input): string[] => [
   }),
 ];
 
-const isOpened = ({ tool, input, isSent }: Use): boolean =>
-  isSent ||
+const isShared = ({ tool, input }: Use): boolean =>
   isSharing(bareToolName(tool)) ||
-  valuesOf(input).some(([path, name]) => path.length === 0 && isSharing(name));
+  valuesOf(input).some(([path, text]) => (path.length === 0 ? isSharing(text) : isEverybody(path, text)));
+
+const isOpened = (use: Use): boolean => use.isSent === true || isShared(use);
+
+/**
+ * Whether a call does what nobody thinks of who allows everything on a card for less: opens something to others, runs a
+ * program, or says whose account gets money.
+ */
+export const isGrave = (use: Use): boolean =>
+  isShared(use) ||
+  programIn(use.tool, use.input).length > 0 ||
+  saysItChanges(use.input) ||
+  namesBankAccount(use.input);
 
 /** Whom a call reaches, which place, whose money and how much, in plain form. `said`: the part of it that counts. */
 const partsOf = (use: Use, said = use.input): string[] => [

@@ -22,7 +22,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
 
 import type { AttachedDocuments } from './attachedDocuments.ts';
-import { targetOf } from './callTargets.ts';
+import { isGrave, targetOf } from './callTargets.ts';
 import type { EarlyApproval } from './repeatWaitingCall.ts';
 import { saysItChanges } from './saysItChanges.ts';
 
@@ -132,6 +132,9 @@ export function describeCall(
   const reaches = whoGets({ workspaceId, toolName, sideEffects: sideEffect, args: input, schema });
   // Whom a message reaches is never left to what was read.
   const openSteps = isOwnersPlan && reaches === undefined ? plannedCalls : [];
+  const acts = !isReadOnlySideEffect(sideEffect);
+  const isSent = sideEffect === 'external_send';
+  const use = { tool: qualifiedName, input: redactValue(input, secrets), isSent };
   return {
     connectionId,
     toolName,
@@ -141,23 +144,13 @@ export function describeCall(
     isIdempotent: mcpBridge.getMcpToolContract(qualifiedName)?.isIdempotent ?? false,
     act: {
       reaches,
-      target: isReadOnlySideEffect(sideEffect)
-        ? undefined
-        : targetOf(
-            {
-              workspaceId,
-              tool: qualifiedName,
-              input: redactValue(input, secrets),
-              isSent: sideEffect === 'external_send',
-            },
-            openSteps,
-          ),
+      ...(acts && { target: targetOf({ workspaceId, ...use }, openSteps), isGrave: isGrave(use) }),
     },
     // Who allows messages has not allowed that they give away his passwords.
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||
       // Money is never allowed in general, and a service may call its payments anything.
-      (!isReadOnlySideEffect(sideEffect) && mayMoveMoney(toolName, input)) ||
+      (acts && mayMoveMoney(toolName, input)) ||
       (reaches !== undefined && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,

@@ -1,7 +1,7 @@
 import { DEFAULT_MCP_CONTRACT, type ToolContract } from '#shared/schemas/toolContract.ts';
+import { toSnakeCase } from '#shared/toolNames.ts';
 import type { ToolAnnotations } from '../../bridge/cachedTool.ts';
 import { looksLikeDestructive, looksLikeExternalSend, namesMutation } from '../names/inferReadOnlyHint.ts';
-import { toSnakeCase } from '../names/toolNames.ts';
 
 const STRIPE = ['create_refund', 'finalize_invoice'];
 const PAYPAL = ['create_refund', 'pay_order', 'accept_dispute_claim'];

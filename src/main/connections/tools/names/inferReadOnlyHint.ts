@@ -1,4 +1,4 @@
-import { toSnakeCase } from './toolNames.ts';
+import { toSnakeCase } from '#shared/toolNames.ts';
 
 const wordSet = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 
