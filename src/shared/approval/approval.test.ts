@@ -227,6 +227,15 @@ it.each<[string, Partial<ApprovalPresentationInput>, object]>([
     },
   ],
   [
+    'a new account of a supplier',
+    {
+      toolName: 'mcp_1_update_supplier',
+      args: { id: 'mill', iban: 'DE89370400440532013000' },
+      known: { effect: 'external_write' },
+    },
+    { consequence: expect.stringContaining('says to which account money goes') },
+  ],
+  [
     'whom a payment names by an id alone',
     {
       toolName: 'mcp_1_create_payment',

@@ -11,7 +11,7 @@ import {
   type Presenter,
 } from './approvalPresentation.ts';
 import { STAYS } from './knownAct.ts';
-import { mayMoveMoney } from './moneyInCall.ts';
+import { mayMoveMoney, namesBankAccount } from './moneyInCall.ts';
 
 const EFFECTS: Partial<Record<SideEffectType, string>> = {
   internal_write: STAYS,
@@ -23,10 +23,16 @@ const EFFECTS: Partial<Record<SideEffectType, string>> = {
 
 /** A service may call its payments anything. */
 const MAY_PAY = 'It changes something outside Tavrin, and may move money.';
+/** A false letter may ask for it. */
+const NEW_ACCOUNT =
+  'It changes something outside Tavrin, and says to which account money goes. Make sure by a call to a number that you know.';
 
 function effectOf({ toolName, known, args }: ApprovalPresentationInput): string {
-  const mayPay = known?.effect === 'external_write' && mayMoveMoney(toolName, args);
-  return mayPay ? MAY_PAY : ((known?.effect && EFFECTS[known.effect]) ?? '');
+  if (known?.effect === 'external_write') {
+    if (mayMoveMoney(toolName, args)) return MAY_PAY;
+    if (namesBankAccount(args)) return NEW_ACCOUNT;
+  }
+  return (known?.effect && EFFECTS[known.effect]) ?? '';
 }
 
 /** A built-in tool, by what is known of it everywhere. */

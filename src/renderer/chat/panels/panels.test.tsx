@@ -257,6 +257,24 @@ describe('a tool call', () => {
     ]);
   });
 
+  it('still has what he has changed in it when Tavrin was closed before he answered, and asks again', async () => {
+    const ask = (inputId: string, writtenAt: string) => (
+      <DynamicPanelHost
+        panelType="tool_approval"
+        inputId={inputId}
+        props={{ ...call(), writtenAt }}
+        onSubmit={vi.fn()}
+        onCancel={vi.fn()}
+      />
+    );
+    const first = await renderInWindow(ask('yesterday', '2026-01-01T18:00:00Z'));
+    await first.screen.getByRole('button', { name: 'Edit' }).click();
+    await first.screen.getByLabelText('To', { exact: true }).fill('marta@a.example');
+    await first.screen.unmount();
+    const { screen } = await renderInWindow(ask('today', '2026-01-02T08:00:00Z'));
+    await expect.element(screen.getByLabelText('To', { exact: true })).toHaveValue('marta@a.example');
+  });
+
   it('shows guests, rows and amounts as a person reads them', async () => {
     const { screen } = await open('tool_approval', {
       toolName: 'mcp_1_create_invoice',

@@ -1,5 +1,8 @@
 import { useEffect, useState, type Dispatch, type SetStateAction } from 'react';
+import { z } from 'zod';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
+import { isRecord } from '#shared/isRecord.ts';
+import { parseJson } from '#shared/parseJson.ts';
 import { draftKey, keepUnsent, readUnsent } from '#renderer/shell/unsentWork.ts';
 
 const drafts = new WeakMap<object, unknown>();
@@ -28,13 +31,38 @@ export function asFirstShown(
   return first;
 }
 
+const StoredSchema = z.object({ asked: z.string(), draft: z.unknown() });
+type Stored = z.infer<typeof StoredSchema>;
+
+const readStored = (key: string): Stored | undefined =>
+  StoredSchema.safeParse(parseJson(readUnsent(key) ?? '')).data;
+
 function storedDraft(props: object): { draft: unknown } | undefined {
   const inputId = ids.get(props);
-  const stored: unknown = JSON.parse((inputId && readUnsent(keyOf(inputId))) || 'null');
-  const { asked, draft } = (stored ?? {}) as { asked?: unknown; draft?: unknown };
+  if (!inputId) return undefined;
+  const stored = readStored(keyOf(inputId)) ?? takeOver(props);
   // One id may come to ask something else.
-  return asked === JSON.stringify(props) ? { draft } : undefined;
+  return stored?.asked === JSON.stringify(props) ? { draft: stored.draft } : undefined;
 }
+
+/** When Tavrin closes before a request is answered, the same request is asked about again under another id. */
+function takeOver(props: object): Stored | undefined {
+  if (!kept.has(props)) return undefined;
+  const request = requestIn(props);
+  const earlier = Object.keys(localStorage).find((key) => {
+    const stored = key.startsWith(keyOf('')) ? readStored(key) : undefined;
+    return request !== undefined && stored && requestIn(parseJson(stored.asked)) === request;
+  });
+  const stored = earlier === undefined ? undefined : readStored(earlier);
+  if (earlier === undefined || !stored) return undefined;
+  storeDraft(props, stored.draft);
+  keepUnsent(earlier, undefined);
+  return { ...stored, asked: JSON.stringify(props) };
+}
+
+/** What a call would do, without what is told about it at the moment. */
+const requestIn = (props: unknown): string | undefined =>
+  isRecord(props) && props.toolName !== undefined ? JSON.stringify([props.toolName, props.args]) : undefined;
 
 function storeDraft(props: object, draft: unknown): void {
   const inputId = ids.get(props);
