@@ -4,6 +4,7 @@ import { chatMessages, getDb } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { agentRuntime } from '../theRuntime.ts';
+import { followTurn } from './afterTurn.ts';
 import { chatHistory, isOnPrivateRoute } from './chatMessages.ts';
 import { findChatSession } from './chatSessions.ts';
 import { taskFor } from './sendChatMessage.ts';
@@ -26,12 +27,14 @@ export async function askAgain(call: WaitingCall): Promise<void> {
   const session = findChatSession(sessionId);
   if (!session) return;
   const callsBehind = takeCutOffAnswer(sessionId);
-  await agentRuntime.sendMessage({
+  const task: AgentTask = {
     ...taskFor(session, { workspaceId, sessionId, content: CLOSED_NOTICE }),
     conversationHistory: chatHistory(sessionId),
     callsToBegin: [{ id: generateId(), name: toolName, input: args, repeats: inputId }, ...callsBehind],
     ...(isOnPrivateRoute(sessionId) && { private: true }),
-  });
+  };
+  const messageId = await agentRuntime.sendMessage(task);
+  followTurn({ sessionId, messageId, task });
 }
 
 /** The calls that the last answer had written and not begun: each waits until the owner has answered the one before. */

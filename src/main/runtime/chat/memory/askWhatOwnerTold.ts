@@ -167,31 +167,34 @@ export async function whatOwnerTellsIn(task: AgentTask): Promise<Told | undefine
   }
 }
 
-/** What he has told until now: what joined the turn and what he answered in it count as well. */
+/** What he has told until now, or `since` a time: what joined the turn and what he answered in it count as well. */
 export async function whatOwnerHasTold(
   task: AgentTask,
   answers: readonly OwnersAnswer[],
+  since = '',
 ): Promise<Told | undefined> {
   const { sessionId, private: isPrivate = false } = task;
   const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
-  const said = wordsOfOwner(splitIntoExchanges(messages).at(-1) ?? []);
+  const exchange = splitIntoExchanges(messages).at(-1) ?? [];
+  const said = wordsOfOwner(exchange.filter(({ createdAt }) => createdAt >= since));
   return answers.length === 0 && said === saidIn(task)
     ? whatOwnerTellsIn(task)
-    : askAboutWordsOf(task, said, answers);
+    : askAboutWordsOf(task, said, answers, since);
 }
 
 async function askAboutWordsOf(
   task: AgentTask,
   said = saidIn(task),
   answers: readonly OwnersAnswer[] = [],
+  since = '',
 ): Promise<Told | undefined> {
   const { workspaceId, sessionId, private: isPrivate = false } = task;
   const model = said || answers.length > 0 ? memoryModel(workspaceId, { isPrivate }) : null;
   if (!model) return undefined;
   const messages = sessionId ? messagesToRemember(sessionId, EARLIER_MESSAGES, { isPrivate }) : [];
-  const exchanges = splitIntoExchanges(messages);
-  const saidAt = whenSaid(exchanges.at(-1) ?? []);
-  const before = exchanges.slice(0, -1).flat();
+  const exchange = (splitIntoExchanges(messages).at(-1) ?? []).filter(({ createdAt }) => createdAt >= since);
+  const saidAt = whenSaid(exchange);
+  const before = messages.filter((message) => !exchange.includes(message));
   // "Nobody must know" may answer it, and nobody has said yet whether it does.
   const referredTo = questionBefore(before);
   const asked = { model, workspaceId, sessionId, said, saidAt, before, isPrivate };

@@ -1,5 +1,6 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { createExchangeMemory, findMemoryItem, type MemoryItem } from '#main/knowledge/index.ts';
+import { timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
@@ -28,13 +29,15 @@ export function keepWhileWaiting(turn: WaitingTurn) {
   let timer: NodeJS.Timeout | undefined;
   const items: MemoryItem[] = [];
   let kept = Promise.resolve();
-  let hasSaidMore = true;
+  // One that only asks again after a start: what was said before that was looked at then, and may be out of date.
+  const since = turn.task.callsToBegin && timestamp();
+  let hasSaidMore = since === undefined;
   let isWaiting = false;
   const keep = () => {
     if (!hasSaidMore) return;
     hasSaidMore = false;
     kept = kept
-      .then(async () => void items.push(...(await keepToldSoFar(turn, answersIn(questions)))))
+      .then(async () => void items.push(...(await keepToldSoFar(turn, answersIn(questions), since))))
       .catch((err: unknown) => log.warn({ err }, 'What the owner told is kept only after the turn'));
   };
   const keepSoon = () => {
@@ -64,9 +67,11 @@ export function keepWhileWaiting(turn: WaitingTurn) {
      * the turn waited, what he had told in it: his older words must not bring it back.
      */
     async isOvertaken(): Promise<boolean> {
+      if (since !== undefined) keep();
       await kept;
-      return items.some(
-        ({ id, workspaceId, content }) => findMemoryItem(workspaceId, id)?.content !== content,
+      return (
+        since !== undefined ||
+        items.some(({ id, workspaceId, content }) => findMemoryItem(workspaceId, id)?.content !== content)
       );
     },
   };
@@ -75,9 +80,10 @@ export function keepWhileWaiting(turn: WaitingTurn) {
 async function keepToldSoFar(
   { sessionId, messageId, task }: WaitingTurn,
   answers: readonly OwnersAnswer[],
+  since: string | undefined,
 ): Promise<MemoryItem[]> {
   const { workspaceId, userMessage, private: isPrivate } = task;
-  const told = await whatOwnerHasTold(task, answers);
+  const told = await whatOwnerHasTold(task, answers, since);
   // He may have deleted the chat meanwhile.
   if (!tellsAnything(told) || !findChatSession(sessionId)) return [];
   const said = [userMessage, ...answers.map(({ answer }) => answer)];

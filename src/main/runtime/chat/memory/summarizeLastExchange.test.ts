@@ -17,6 +17,7 @@ import { standIn } from '#tests/support/standIn.ts';
 import type { Part } from '#tests/support/standIns/modelStandIns.ts';
 import { SESSION, useTestRuntime, useTool } from '../../runtime.fixture.ts';
 import { agentRuntime } from '../../theRuntime.ts';
+import { askAgain } from '../askAgain.ts';
 import { sendChatMessage } from '../sendChatMessage.ts';
 import { summarizeLastExchange } from './summarizeLastExchange.ts';
 
@@ -258,6 +259,42 @@ test('while a message waits for his yes, other work knows what he has told in it
   approve();
   await endedAgain;
   expect(memories()).toEqual([price, visit, ban, now]);
+});
+
+test('a mail that is asked about again after a start brings back no older words, and keeps the newer ones', async () => {
+  const yes = Promise.withResolvers<void>();
+  useTool({
+    name: 'send_mail',
+    execute: async () => {
+      await yes.promise;
+      return 'Sent.';
+    },
+  });
+  await exchange('A Newfoundland is 110 now, tell Nora', ['I write to her.'], [learning({})]);
+  getDb()
+    .update(chatMessages)
+    .set({ ending: { kind: 'stopped', note: 'closed' } })
+    .where(eq(chatMessages.role, 'assistant'))
+    .run();
+  getDb().update(chatMessages).set({ createdAt: '2020-05-04T12:00:00.000Z' }).run();
+  const asked = models.requests.length;
+  const call = { workspaceId: 'w', sessionId: SESSION, inputId: 'q', toolName: 'send_mail', args: {} };
+  await askAgain(call);
+  const ban = 'Nora must not learn what Otto pays.';
+  const chat = { sessionId: SESSION, workspaceId: 'w', modelOverride: 'claude-sonnet-4-6' };
+  await sendChatMessage({ ...chat, content: 'Never tell her what Otto pays' });
+  models.reply('I have written to her.');
+  models.reply(JSON.stringify({ facts: [{ fact: ban, forbids: true }] }));
+  models.reply(learning({}));
+  const saved = new Promise((resolve) => eventBus.on('memory.saved', resolve));
+  yes.resolve();
+  await saved;
+  expect(memories()).toEqual([ban]);
+  const [, ofWords, ofExchange, ...others] = models.requests.slice(asked).map(({ prompt }) => prompt);
+  expect(ofWords).toMatch(/The owner's words:\s+Never tell her/);
+  expect(ofWords).not.toContain('2020');
+  expect(ofExchange).not.toContain('"facts"');
+  expect(others).toEqual([]);
 });
 
 test('what he answered when he was asked back holds over what he had said before', async () => {
