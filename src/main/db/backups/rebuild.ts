@@ -65,7 +65,7 @@ function copyAll(sqlite: Database, hasOlder: boolean): void {
   create('index');
   // Now the indexes tell which of the older rows a newer one has replaced.
   for (const complete of completions) complete();
-  settleOrphans(sqlite);
+  if (hasOlder) settleOrphans(sqlite);
   create('view');
   create('trigger', (trigger) => !isSearch(trigger));
 }
