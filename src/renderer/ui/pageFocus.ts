@@ -19,6 +19,21 @@ export function returnToPage(event?: Event): void {
   if (!isTaken && last?.isConnected) last.focus();
 }
 
+const isField = (element: Element | null): element is HTMLInputElement | HTMLTextAreaElement =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+
+/**
+ * Whether the owner is writing. What has loaded late then leaves the focus where it is: the words would end up in
+ * another field, and Enter would send them there.
+ */
+export function isWriting(): boolean {
+  const { activeElement: element } = document;
+  const text = isField(element)
+    ? element.value
+    : element?.matches('[contenteditable=true]') && element.textContent;
+  return !!text && text.trim() !== '';
+}
+
 /** The next Tab leads to the first control inside. Nothing has the focus until then, so a screen may still take it. */
 export function startTabAt(element: HTMLElement): void {
   element.tabIndex = -1;

@@ -206,3 +206,29 @@ test.each([280, 420, 900])(
     expect(new Set(places.map(([, top]) => top)).size).toBe(1);
   },
 );
+
+test.each([
+  { typed: 'Price list', field: 'Price list!', text: 'Brass letters' },
+  { typed: '', field: '', text: 'Brass letters!' },
+])('an editor that loads late takes the focus unless the owner writes elsewhere: "$typed"', async (shown) => {
+  const content = stored(block('a', 'Brass letters'));
+  let finishLoading = () => {};
+  function Page() {
+    const [isLoaded, setIsLoaded] = useState(false);
+    finishLoading = () => setIsLoaded(true);
+    return (
+      <>
+        <input aria-label="Name" />
+        {isLoaded && <DocumentEditor autoFocus isEditable content={content} onChange={() => {}} />}
+      </>
+    );
+  }
+  await renderInWindow(<Page />);
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await name.fill(shown.typed);
+  finishLoading();
+  await expect.element(text()).toBeVisible();
+  await userEvent.keyboard('!');
+  await expect.element(text()).toHaveTextContent(shown.text);
+  await expect.element(name).toHaveValue(shown.field);
+});

@@ -3,6 +3,7 @@ import './editor.css';
 import { BlockNoteView } from '@blocknote/ariakit';
 import { BlockNoteEditor } from '@blocknote/core';
 import { BlockNoteViewEditor } from '@blocknote/react';
+import { Selection } from 'prosemirror-state';
 import {
   memo,
   useCallback,
@@ -16,6 +17,7 @@ import {
 import { markdownOf } from '#shared/documents/index.ts';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
 import { useTheme } from '#renderer/shell/theme.tsx';
+import { isWriting } from '#renderer/ui/pageFocus.ts';
 import { Notice, ReadOnlyText } from '../page/Notice.tsx';
 import { amountColumns } from './amountColumns.ts';
 import { DocumentEditorQuickBar, type QuickBarProps } from './DocumentEditorQuickBar.tsx';
@@ -39,6 +41,7 @@ export interface DocumentEditorProps extends QuickBarProps {
   onRefusedChange?: (isRefused: boolean) => void;
   /** Stores a pasted or chosen file and answers its address. Read once, when the editor opens. */
   uploadFile?: (file: File) => Promise<string>;
+  /** The owner goes on at the end of the text, unless they have begun to write elsewhere while it loaded. */
   autoFocus?: boolean;
   /** False when the children bring one of their own. */
   slashMenu?: boolean;
@@ -64,14 +67,13 @@ export function DocumentEditor(props: DocumentEditorProps) {
   return <OpenEditor {...props} editor={opened.editor} onUnreadable={() => setOpened({ content })} />;
 }
 
-function open({ content, uploadFile, autoFocus }: DocumentEditorProps): { content: string; editor?: Editor } {
+function open({ content, uploadFile }: DocumentEditorProps): { content: string; editor?: Editor } {
   try {
     const editor = BlockNoteEditor.create({
       schema: createEditorSchema(),
       initialContent: readBlocks(content),
       tables: { headers: true, splitCells: true, cellBackgroundColor: true, cellTextColor: true },
       domAttributes: { editor: { 'aria-label': 'Document text', 'aria-multiline': 'true' } },
-      autofocus: autoFocus ? 'end' : false,
       pasteHandler,
       uploadFile,
       extensions: [amountColumns],
@@ -92,6 +94,7 @@ function OpenEditor({
   orFromFirstLine = false,
   onDerivedTitleChange,
   onRefusedChange,
+  autoFocus = false,
   aiEnabled,
   onAiQuickAction,
   slashMenu,
@@ -151,6 +154,13 @@ function OpenEditor({
   // Before the next key can arrive, which would be typed into the older text.
   // oxlint-disable-next-line react/set-state-in-effect -- the editor stands outside React, and may refuse the text
   useLayoutEffect(() => load(content), [content]);
+
+  const takeFocus = useEffectEvent(() => {
+    if (!autoFocus || isWriting()) return;
+    editor.transact((change) => change.setSelection(Selection.atEnd(change.doc)));
+    editor.focus();
+  });
+  useEffect(() => takeFocus(), []);
 
   useEffect(() => {
     const pendingTitle = title.current;

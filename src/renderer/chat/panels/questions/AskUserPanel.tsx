@@ -3,6 +3,7 @@ import { isRecord, textOf } from '#shared/isRecord.ts';
 import { readableName } from '#shared/readableName.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { toolFacts } from '#shared/tools/index.ts';
+import { isWriting } from '#renderer/ui/pageFocus.ts';
 import { TextArea } from '#renderer/ui/TextArea.tsx';
 import { MarkdownContent } from '../../markdown/MarkdownContent.tsx';
 import { Pill } from '#renderer/ui/Pill.tsx';
@@ -91,14 +92,6 @@ export function AskUserPanel({ props, variant, onSubmit, onCancel }: PanelProps)
         </ul>
       )}
     </PanelCard>
-  );
-}
-
-/** What the owner types must not end up in another field, nor Enter send it there. */
-function isWriting(): boolean {
-  const { activeElement: field } = document;
-  return (
-    (field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement) && field.value.trim() !== ''
   );
 }
 
