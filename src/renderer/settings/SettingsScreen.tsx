@@ -6,6 +6,7 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useSetPageContext } from '#renderer/shell/useSetPageContext.ts';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { IndexLink, Page, PageHeading, PageIndex } from '#renderer/ui/Page.tsx';
+import { isWriting } from '#renderer/ui/pageFocus.ts';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { searchSettings, SECTION_NAMES, type SectionId, type SettingsSearchEntry } from './searchSettings.ts';
@@ -70,7 +71,7 @@ export function SettingsScreen() {
   );
 }
 
-/** Gives the focus to the setting, as soon as its section has drawn it. */
+/** Gives the focus to the setting, as soon as its section has drawn it, unless the owner has gone on to write. */
 function BringIntoView({ target }: { target: string | null }) {
   const marker = useRef<HTMLSpanElement>(null);
   useEffect(() => {
@@ -81,6 +82,7 @@ function BringIntoView({ target }: { target: string | null }) {
       const setting = section?.querySelector<HTMLElement>(`[data-setting="${CSS.escape(target ?? '')}"]`);
       if (!setting) return;
       observer.disconnect();
+      if (isWriting()) return;
       setting.scrollIntoView({ block: 'nearest' });
       setting.focus({ preventScroll: true, focusVisible: true });
     }

@@ -3,6 +3,7 @@ import { useEffect, useId, useRef, useState, type SyntheticEvent } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
+import { offerFocus } from '#renderer/ui/pageFocus.ts';
 import { listFormTemplates } from '../session/formTemplates.ts';
 import type { ChatSession } from '../session/useChatSession.ts';
 import { takesSentence } from '../session/usePanels.ts';
@@ -106,7 +107,7 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
   };
 
   // Whoever opens a chat wants to write in it. While one begins, they may have turned to something else.
-  useEffect(() => field.current?.focus(), [place.count, chat.newTabs]);
+  useEffect(() => offerFocus(field.current), [place.count, chat.newTabs]);
   // A suggestion that was pressed is there to be sent, or changed.
   useEffect(() => {
     if (input !== '' && document.activeElement?.closest('[role=log]')) field.current?.focus();

@@ -9,10 +9,12 @@ import {
   useCallback,
   useEffect,
   useEffectEvent,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
   type ReactNode,
+  type Ref,
 } from 'react';
 import { markdownOf } from '#shared/documents/index.ts';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
@@ -28,6 +30,10 @@ import { extractFirstHeadingLevel1PlainText, firstLineOf, serializeBlocks } from
 
 const TITLE_PAUSE_MS = 400;
 
+export interface EditorCursor {
+  position: () => number;
+}
+
 export interface DocumentEditorProps extends QuickBarProps {
   /** The stored text. Anything but the text that was last emitted counts as written by somebody else. */
   content: string;
@@ -41,8 +47,11 @@ export interface DocumentEditorProps extends QuickBarProps {
   onRefusedChange?: (isRefused: boolean) => void;
   /** Stores a pasted or chosen file and answers its address. Read once, when the editor opens. */
   uploadFile?: (file: File) => Promise<string>;
-  /** The owner goes on at the end of the text, unless they have begun to write elsewhere while it loaded. */
+  /** The owner goes on writing here, unless they have begun to write elsewhere while it loaded. */
   autoFocus?: boolean;
+  /** Where they go on, as a `ref` told it. Otherwise at the end. */
+  cursor?: number | undefined;
+  ref?: Ref<EditorCursor>;
   /** False when the children bring one of their own. */
   slashMenu?: boolean;
   /** Drawn inside the editor's context. Keep the element the same between keys. */
@@ -95,6 +104,8 @@ function OpenEditor({
   onDerivedTitleChange,
   onRefusedChange,
   autoFocus = false,
+  cursor,
+  ref,
   aiEnabled,
   onAiQuickAction,
   slashMenu,
@@ -157,10 +168,15 @@ function OpenEditor({
 
   const takeFocus = useEffectEvent(() => {
     if (!autoFocus || isWriting()) return;
-    editor.transact((change) => change.setSelection(Selection.atEnd(change.doc)));
+    editor.transact((change) => {
+      const { doc } = change;
+      const isThere = cursor !== undefined && cursor <= doc.content.size;
+      change.setSelection(isThere ? Selection.near(doc.resolve(cursor)) : Selection.atEnd(doc));
+    });
     editor.focus();
   });
   useEffect(() => takeFocus(), []);
+  useImperativeHandle(ref, () => ({ position: () => editor.prosemirrorState.selection.head }), [editor]);
 
   useEffect(() => {
     const pendingTitle = title.current;

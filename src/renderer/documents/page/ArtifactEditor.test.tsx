@@ -1,3 +1,4 @@
+import { Route, Routes, useParams } from 'react-router';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
@@ -110,6 +111,43 @@ test('a new text waits in its own workspace until its first save', async () => {
   await openIn('shop');
   await press('Save');
   await expect.poll(() => sent('create')).toMatchObject([{ workspaceId: 'shop', name: 'Price list' }]);
+});
+
+test('what is typed while a new text is being stored goes on where the cursor was, in its own document', async () => {
+  const Page = () => <ArtifactEditor id={useParams().id ?? ''} onAskChat={() => {}} />;
+  let finish = () => {};
+  const stored = new Promise<void>((resolve) => (finish = resolve));
+  let row = {};
+  const { main } = await renderInWindow(
+    <Routes>
+      <Route path="/artifacts/:id" element={<Page />} />
+    </Routes>,
+    {
+      address: '/artifacts/new',
+      answers: {
+        'artifacts.create': async (fields) => {
+          const time = '2026-03-01T10:00:00.000Z';
+          row = { ...(fields as object), id: 'made', contentFormat: 'blocknote', createdAt: time, lastModified: time };
+          await stored;
+          return row;
+        },
+        'artifacts.getById': () => row,
+        'artifacts.saveDraft': () => ({}),
+      },
+    },
+  );
+  const text = page.getByRole('textbox', { name: 'Document text' });
+  await text.click();
+  await userEvent.keyboard('Brass letters{ArrowLeft>7/}{Control>}s{/Control}');
+  await expect.poll(() => main.calls.some(({ path }) => path === 'artifacts.create')).toBe(true);
+  await userEvent.keyboard('and ');
+  finish();
+  await see('Document saved');
+  await expect.element(page.getByRole('button', { name: 'More' })).toBeVisible();
+  await userEvent.keyboard('steel ');
+  await expect.element(text).toHaveTextContent('Brass and steel letters');
+  // The next new text begins afresh.
+  expect(JSON.stringify(localStorage)).not.toContain('Brass');
 });
 
 test('text that was never converted is read-only, under the warnings that concern the owner', async () => {

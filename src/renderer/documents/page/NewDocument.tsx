@@ -1,4 +1,4 @@
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
 import { toast } from 'sonner';
 import { createStore, useStore } from 'zustand';
@@ -8,11 +8,16 @@ import { useShortcut } from '#renderer/shell/shortcuts.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { newDocumentKey } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
-import { setDraftContent } from '../session/artifactSessionStore.ts';
+import { toastError } from '#renderer/ui/toastError.ts';
+import type { EditorCursor } from '../editor/DocumentEditor.tsx';
+import { beginLoad, setDraftContent } from '../session/artifactSessionStore.ts';
+import { refreshArtifact } from '../session/useArtifactSession.ts';
 import { TEXT_TYPES, UNTITLED } from './documentFacts.ts';
+import { TextEditor } from './editors.ts';
 import { Loading } from './Notice.tsx';
 import { Toolbar } from './PageToolbar.tsx';
 import { Title } from './TitleAndTags.tsx';
+import type { JustCreated } from './useIsJustCreated.ts';
 import { NAME_REQUIRED, toastSaveFailure } from './useDocumentSaving.ts';
 
 const DocumentEditor = lazy(async () => ({
@@ -36,18 +41,35 @@ function UnsavedDocument({ workspaceId }: { workspaceId: string }) {
   const { name, isNamed, content } = useStore(unsaved);
   const [isRefused, setIsRefused] = useState(false);
 
+  const editor = useRef<EditorCursor>(null);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+
   const { mutate, isPending } = api.artifacts.create.useMutation({
     onError: toastSaveFailure,
-    onSuccess: ({ id }, sent) => {
-      const latest = unsaved.getState().content;
-      if (latest !== sent.content) setDraftContent(id, latest);
+    async onSuccess({ id }, sent) {
+      // The owner types on meanwhile, so the document's own page takes over between two keys.
+      beginLoad(id);
+      await Promise.allSettled([refreshArtifact(utils, id), TextEditor.load()]);
+      const { content } = unsaved.getState();
+      if (content !== sent.content) setDraftContent(id, content);
+      // Who has gone elsewhere stays there.
+      if (isShown.current) {
+        const state: JustCreated = { isJustCreated: true, cursor: editor.current?.position() };
+        await navigate(`/artifacts/${encodeURIComponent(id)}`, { replace: true, state, flushSync: true });
+      }
+      const named = unsaved.getState();
       unsaved.setState(BLANK);
       toast.success('Document saved');
+      const typedName = named.name.trim();
+      if (named.isNamed && typedName !== '' && typedName !== sent.name) {
+        await utils.client.artifacts.update.mutate({ id, name: typedName }).catch(toastError);
+        await refreshArtifact(utils, id);
+      }
       void utils.artifacts.list.invalidate();
-      void navigate(`/artifacts/${encodeURIComponent(id)}`, {
-        replace: true,
-        state: { isJustCreated: true },
-      });
     },
   });
 
@@ -76,6 +98,7 @@ function UnsavedDocument({ workspaceId }: { workspaceId: string }) {
       </Toolbar>
       <Suspense fallback={<Loading />}>
         <DocumentEditor
+          ref={editor}
           autoFocus
           isEditable
           content={content}

@@ -7,7 +7,7 @@ import { ProposalHostContext } from '../proposals/ghostActions.ts';
 import { Proposals } from '../proposals/Proposals.tsx';
 import { dataUrlOf } from './dataUrlOf.ts';
 import type { EditorProps } from './editors.ts';
-import { useIsJustCreated } from './useIsJustCreated.ts';
+import { useJustCreated } from './useIsJustCreated.ts';
 
 const PROPOSALS = <Proposals />;
 
@@ -16,7 +16,7 @@ export function TextEditor({ artifact, ...editing }: EditorProps) {
   const { mutateAsync: attach } = api.artifacts.attachImage.useMutation({ onError: toastError });
   const uploadFile = async (file: File) =>
     attach({ artifactId: artifact.id, dataUrl: await dataUrlOf(file) });
-  const isJustCreated = useIsJustCreated();
+  const { isJustCreated, cursor } = useJustCreated();
   const [isLocked, setIsLocked] = useState(false);
   const saveIfDirty = useRef(editing.saveIfDirty);
   useEffect(() => void (saveIfDirty.current = editing.saveIfDirty));
@@ -36,7 +36,8 @@ export function TextEditor({ artifact, ...editing }: EditorProps) {
           {...editing}
           isEditable={editing.isEditable && !isLocked}
           slashMenu={false}
-          autoFocus={isJustCreated}
+          autoFocus={isJustCreated === true}
+          cursor={cursor}
           uploadFile={uploadFile}
           syncNameFromFirstHeading
           aiEnabled

@@ -21,12 +21,14 @@ export interface EditorProps {
   onDerivedTitleChange: (title: string | null) => void;
 }
 
+export const TextEditor = lazyPart(async () => (await import('./TextEditor.tsx')).TextEditor);
+
 /** Each loads when a document of its kind is first opened. A kind without one is shown as text. */
 export const EDITORS: Partial<Record<EditorKind, ComponentType<EditorProps>>> = {
   spreadsheet: lazy(async () => ({
     default: (await import('../sheets/SpreadsheetEditor.tsx')).SpreadsheetEditor,
   })),
-  blocks: lazyPart(async () => (await import('./TextEditor.tsx')).TextEditor),
+  blocks: TextEditor,
   slides: lazy(async () => ({ default: (await import('../slides/SlideEditor.tsx')).SlideEditor })),
   file: lazy(async () => ({ default: (await import('../viewers/FileViewer.tsx')).FileViewer })),
   html: lazy(async () => ({ default: (await import('../viewers/FileViewer.tsx')).WebPageViewer })),

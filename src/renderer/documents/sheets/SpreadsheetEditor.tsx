@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
-import { isWriting } from '#renderer/ui/pageFocus.ts';
+import { offerFocus } from '#renderer/ui/pageFocus.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { ClaimContainer } from '../claims/ClaimContainer.tsx';
 import type { EditorProps } from '../page/editors.ts';
@@ -76,8 +76,8 @@ function Workbook({ artifact, isEditable, onAskChat, saveIfDirty, onDerivedTitle
 
   const isJustCreated = useIsJustCreated();
   useEffect(() => {
-    if (isJustCreated ? !isWriting() : document.activeElement === document.body)
-      input.current?.focus({ preventScroll: true });
+    if (isJustCreated || document.activeElement === document.body)
+      offerFocus(input.current, { preventScroll: true });
   }, [isJustCreated]);
 
   function hearKey({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent) {
