@@ -1,6 +1,14 @@
 import { Search, type LucideIcon } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import {
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 import { cn } from './cn.ts';
 import { Kbd } from './Kbd.tsx';
 import { raisedStyles, scrimStyles } from './layers.ts';
@@ -14,6 +22,8 @@ interface CommandEntry {
   hint?: string | null;
   /** The keys that do the same. */
   keys?: string;
+  /** A search found it, which may still answer to an earlier text. */
+  isFound?: boolean;
   run: () => void;
 }
 
@@ -25,6 +35,8 @@ interface CommandDialogProps {
   onType: (typed: string) => void;
   /** What matches the typed text. A group without entries is left out. */
   groups: readonly { heading: string; entries: readonly CommandEntry[] }[];
+  /** The search has yet to answer to the typed text. */
+  isSearching?: boolean;
   emptyText: string;
   footer?: ReactNode;
   onClose: () => void;
@@ -37,14 +49,18 @@ export function CommandDialog({
   typed,
   onType,
   groups,
+  isSearching = false,
   emptyText,
   footer,
   onClose,
 }: CommandDialogProps) {
   const listId = useId();
-  const [selected, setSelected] = useState(0);
+  /** What the owner has gone to. It stays chosen while others come and go around it. */
+  const [selectedId, setSelectedId] = useState<string>();
+  const [isEntered, setIsEntered] = useState(false);
   const all = groups.flatMap((group) => group.entries);
-  const current = all[Math.min(selected, all.length - 1)];
+  const selected = all.find(({ id }) => id === selectedId);
+  const current = selected ?? all[0];
   const optionId = (entry: CommandEntry) => `${listId}-${entry.id}`;
 
   const choose = (entry: CommandEntry) => {
@@ -53,12 +69,19 @@ export function CommandDialog({
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step && all.length > 0)
-      setSelected((Math.min(selected, all.length - 1) + step + all.length) % all.length);
+    if (step && current) setSelectedId(all[(all.indexOf(current) + step + all.length) % all.length]?.id);
+    else if (event.key === 'Enter' && isSearching && !selected && (!current || current.isFound))
+      setIsEntered(true);
     else if (event.key === 'Enter' && current) choose(current);
     else return;
     event.preventDefault();
   };
+  // Whoever types and presses Enter at once means what they typed, not what was found for its beginning.
+  const chooseFound = useEffectEvent(() => current && choose(current));
+  const canChoose = isEntered && !isSearching;
+  useEffect(() => {
+    if (canChoose) chooseFound();
+  }, [canChoose]);
 
   return (
     <Primitive.Root open onOpenChange={(open) => !open && onClose()}>
@@ -86,7 +109,8 @@ export function CommandDialog({
               value={typed}
               onChange={(event) => {
                 onType(event.target.value);
-                setSelected(0);
+                setSelectedId(undefined);
+                setIsEntered(false);
               }}
               onKeyDown={onKeyDown}
               className="h-full min-w-0 flex-1 bg-transparent text-body text-ink outline-none"
@@ -109,13 +133,15 @@ export function CommandDialog({
                       id={optionId(entry)}
                       entry={entry}
                       selected={entry === current}
-                      onPoint={() => setSelected(all.indexOf(entry))}
+                      onPoint={() => setSelectedId(entry.id)}
                       onChoose={() => choose(entry)}
                     />
                   ))}
                 </div>
               ))}
-            {all.length === 0 && <p className="px-2.5 py-6 text-center text-ink-2">{emptyText}</p>}
+            {all.length === 0 && !isSearching && (
+              <p className="px-2.5 py-6 text-center text-ink-2">{emptyText}</p>
+            )}
           </div>
           {footer && (
             <footer className="flex shrink-0 items-center gap-4 border-t border-line px-4 py-2 text-small text-ink-2">

@@ -21,7 +21,7 @@ export function CommandPalette({ places, onFind, onClose }: CommandPaletteProps)
   const entries = usePaletteEntries(places, onFind);
   const [typed, setTyped] = useState('');
   const openResult = useOpenResult();
-  const found = usePaletteSearch(typed);
+  const { groups: found, isSearching } = usePaletteSearch(typed);
   const matched = matchPaletteEntries(typed, entries);
   const workspaceId = useActiveProjectId();
   const [lastUsed] = useState(() => readLastUsed(workspaceId));
@@ -47,12 +47,12 @@ export function CommandPalette({ places, onFind, onClose }: CommandPaletteProps)
     { heading: 'Commands', entries: matched.filter((entry) => !recent.includes(entry)) },
     ...found.map(({ type, results }) => ({
       heading: RESULT_GROUPS[type].heading,
-      entries: results.map(({ name, target }) => entryOf({ type, name, target })),
+      entries: results.map(({ name, target }) => ({ ...entryOf({ type, name, target }), isFound: true })),
     })),
   ];
   return (
     <CommandDialog
-      {...{ typed, groups, onClose }}
+      {...{ typed, groups, isSearching, onClose }}
       onType={setTyped}
       description="Search for a command to run, or for something in this workspace."
       placeholder="Search, or go to…"

@@ -44,6 +44,23 @@ test('the palette opens by keys, searches the workspace and opens what is chosen
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
 });
 
+test('Enter opens what was typed, though the list still answers to its beginning', async () => {
+  let answer = () => {};
+  const late = new Promise<void>((resolve) => (answer = resolve));
+  const found = async (input: unknown) => {
+    const { query } = input as { query: string };
+    if (query !== 'heron') await late;
+    return [{ entityType: 'artifact', id: query.replace(' ', '-'), name: `About ${query}` }];
+  };
+  const { screen } = await renderInWindow(<Tools />, { answers: { 'search.globalSearch': found } });
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await screen.getByRole('combobox').fill('heron');
+  await expect.element(screen.getByRole('option', { name: 'About heron' })).toBeVisible();
+  await userEvent.keyboard(' 77{Enter}');
+  answer();
+  await expect.element(screen.getByText('/artifacts/heron-77')).toBeVisible();
+});
+
 test('begins with what was used last, but never with the page that is open', async () => {
   const heron = { entityType: 'artifact', id: 'h', name: 'About herons' };
   const { screen } = await renderInWindow(<Tools />, { answers: { 'search.globalSearch': () => [heron] } });

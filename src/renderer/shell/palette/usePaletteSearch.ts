@@ -22,24 +22,36 @@ interface FoundResult extends SearchResult {
   target: ResultTarget;
 }
 
+interface PaletteSearch {
+  groups: { type: ResultType; results: FoundResult[] }[];
+  /** They are still those of an earlier text. */
+  isSearching: boolean;
+}
+
 /** What the workspace holds for the typed text, by kind. Results that lead nowhere are left out. */
-export function usePaletteSearch(typed: string): { type: ResultType; results: FoundResult[] }[] {
+export function usePaletteSearch(typed: string): PaletteSearch {
   const workspaceId = useActiveProjectId();
-  const query = usePaused(typed.trim().slice(0, MAX_QUERY_LENGTH));
-  const { data = [] } = api.search.globalSearch.useQuery(
+  const wanted = typed.trim().slice(0, MAX_QUERY_LENGTH);
+  const query = usePaused(wanted);
+  const {
+    data = [],
+    isPending,
+    isPlaceholderData,
+  } = api.search.globalSearch.useQuery(
     { query, workspaceId, limitPerType: LIMIT_PER_TYPE },
     { enabled: query !== '', placeholderData: keepPreviousData },
   );
-  if (!typed.trim()) return [];
+  if (wanted === '') return { groups: [], isSearching: false };
   const found = data.flatMap((result): FoundResult[] => {
     const target = searchResultTarget(result);
     const path = target?.kind === 'chat' ? CHAT_PATH : target?.path;
     return target && path ? [{ ...result, target }] : [];
   });
-  return RESULT_GROUP_ORDER.map((type) => ({
+  const groups = RESULT_GROUP_ORDER.map((type) => ({
     type,
     results: found.filter(({ entityType }) => entityType === type),
   })).filter(({ results }) => results.length > 0);
+  return { groups, isSearching: query !== wanted || isPending || isPlaceholderData };
 }
 
 /** The text once its owner stops typing for a moment. */
