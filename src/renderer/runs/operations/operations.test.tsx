@@ -1,5 +1,6 @@
 import { toast } from 'sonner';
 import { afterEach, expect, it } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { forgetChatRequest, useChatRequest } from '#renderer/shell/askChat.ts';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { modelAccessKnown } from '#renderer/testing/modelAccessKnown.ts';
@@ -86,6 +87,18 @@ it('shows the closed to-do that a link leads to, and keeps a capture that was no
   await screen.unmount();
   const { screen: again } = await desk('done');
   await expect.element(again.getByLabelText('Add a to-do')).toHaveValue('Call Ann');
+});
+
+it('takes the next to-do while the last one is still being stored', async () => {
+  const { screen, main } = await desk('done');
+  const titles: unknown[] = [];
+  main.answer('todos.create', (input) => {
+    titles.push((input as { title: string }).title);
+    return new Promise(() => {});
+  });
+  await screen.getByLabelText('Add a to-do').fill('Call Ann');
+  await userEvent.keyboard('{Enter}Pay rent{Enter}');
+  await expect.poll(() => titles).toEqual(['Call Ann', 'Pay rent']);
 });
 
 it('changes what a to-do says and when it is due, and keeps a change that was not stored', async () => {

@@ -50,20 +50,23 @@ interface TodoQuickCaptureProps {
 
 export function TodoQuickCapture({ workspaceId, compact = false, className }: TodoQuickCaptureProps) {
   const { todos } = api.useUtils();
-  const [text, setText, forgetSent] = useUnsentText('to-do');
+  const [text, setText] = useUnsentText('to-do');
   const create = api.todos.create.useMutation({
-    onSuccess(_todo, { title }) {
-      forgetSent(title);
-      void todos.invalidate();
+    onSuccess: () => void todos.invalidate(),
+    onError(error, { title }) {
+      setText((next) => `${title} ${next}`.trim());
+      toastError(error);
     },
-    onError: toastError,
   });
   return (
     <form
       className={cn('flex gap-2', compact && 'flex-col min-[420px]:flex-row', className)}
       onSubmit={(event) => {
         event.preventDefault();
-        if (text.trim() && !create.isPending) create.mutate({ workspaceId, title: text.trim() });
+        if (!text.trim()) return;
+        create.mutate({ workspaceId, title: text.trim() });
+        // The next one may be typed before this one is stored.
+        setText('');
       }}
     >
       <Input
@@ -73,9 +76,7 @@ export function TodoQuickCapture({ workspaceId, compact = false, className }: To
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      <Button type="submit" pending={create.isPending}>
-        Add to-do
-      </Button>
+      <Button type="submit">Add to-do</Button>
     </form>
   );
 }
