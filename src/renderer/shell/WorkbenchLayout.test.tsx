@@ -26,6 +26,7 @@ const renderLayout = (answers = {}) =>
         'auth.logout': () => ({ success: true }),
         'home.decisionStack': () => ({ cards: [] }),
         'feed.listItems': () => ({ items: [], total: 0, hasMore: false }),
+        'projects.list': () => [],
         'programs.list': () => [],
         ...answers,
       },
@@ -40,6 +41,7 @@ test('the rail lists only screens that there are', async () => {
   await page.viewport(1400, 900);
   const { screen } = await renderLayout();
   const links = screen.getByRole('navigation', { name: 'Main' }).getByRole('link');
+  await expect.element(links.filter({ hasText: 'Jobs' })).toBeVisible();
   const addresses = links.elements().map((link) => link.getAttribute('href') ?? '');
   expect(addresses).toContain('/jobs');
   expect(addresses.filter((address) => screenPathOf(address) === undefined)).toEqual([]);
@@ -68,7 +70,9 @@ test('damage to the data is told above the page, until the owner has read it', a
 test('who opens a place by keyboard is in it, and can skip the rail', async () => {
   await page.viewport(1400, 900);
   const { screen } = await renderLayout();
-  (screen.getByRole('link', { name: 'Agents' }).element() as HTMLElement).focus();
+  const agents = screen.getByRole('link', { name: 'Agents' });
+  await expect.element(agents).toBeVisible();
+  (agents.element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   const search = screen.getByRole('textbox', { name: 'Search agents' });
   await expect.element(search).toBeVisible();

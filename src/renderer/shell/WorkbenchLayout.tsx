@@ -27,7 +27,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
   const workspaceId = useActiveProjectId();
   // The one list that may be a megabyte. It is shown as it was read last while it is read anew.
   useScreensAhead(() => artifacts.list.prefetch({ workspaceId }, { gcTime: Infinity }));
-  const { workspaceName, programs, directThreads, colleagues, waitingCount } = useNavigationData();
+  const { workspaceName, programs, directThreads, colleagues, waitingCount, isLoading } = useNavigationData();
   const { pathname, search, key } = useLocation();
   const isNarrow = useMediaQuery('(width < 68.75rem)');
   const focusMode = useUIStore((ui) => ui.focusMode);
@@ -84,6 +84,7 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
           groups={withDirect}
           activeId={activeId}
           collapsed={collapsed}
+          isLoading={isLoading}
           top={
             <>
               <WorkspaceButton

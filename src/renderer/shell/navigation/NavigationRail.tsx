@@ -25,11 +25,13 @@ interface NavigationRailProps {
   groups: NavGroup[];
   activeId: string | null;
   collapsed: boolean;
+  /** The rooms are still to come. What would make room for them shows with them, and does not move under the pointer. */
+  isLoading?: boolean;
   /** The workspace button, above the entries. */
   top: ReactNode;
 }
 
-export function NavigationRail({ groups, activeId, collapsed, top }: NavigationRailProps) {
+export function NavigationRail({ groups, activeId, collapsed, isLoading = false, top }: NavigationRailProps) {
   // However many rooms there are, only they scroll, and every other place stands still.
   const {
     places = [],
@@ -96,13 +98,16 @@ export function NavigationRail({ groups, activeId, collapsed, top }: NavigationR
               'before:pointer-events-none before:sticky before:top-0 before:z-1 before:-mb-2 before:block before:h-2 before:bg-linear-to-b before:from-rail',
               'after:pointer-events-none after:sticky after:bottom-0 after:block after:h-4 after:bg-linear-to-t after:from-rail',
               // Room for two at least.
+              isLoading && 'invisible',
               collapsed ? 'min-h-24 -mr-4.5 -ml-1.5 pr-4.5 pl-1.5' : 'min-h-26 -mr-5 -ml-2 pr-5 pl-2',
             )}
           >
             {team.map(section)}
           </div>
         )}
-        <div className="-mt-2 flex flex-1 flex-col [&>:last-child]:mt-auto">{foot.map(section)}</div>
+        <div className={cn('-mt-2 flex flex-1 flex-col [&>:last-child]:mt-auto', isLoading && 'invisible')}>
+          {foot.map(section)}
+        </div>
       </div>
     </nav>
   );

@@ -15,6 +15,8 @@ interface NavigationData {
   colleagues: readonly Colleague[];
   /** How many approvals and questions wait for the owner on Home. */
   waitingCount: number;
+  /** Whether the rooms and conversations are still to come. */
+  isLoading: boolean;
 }
 
 /** How soon the rail tells that something waits for the owner. */
@@ -27,13 +29,17 @@ export function useNavigationData(): NavigationData {
   const { active } = useWorkspaces();
   const workspaceId = active?.id ?? '';
   const ofRooms = { enabled: workspaceId !== '' };
-  const { data: programs = NONE } = api.programs.list.useQuery({ workspaceId }, ofRooms);
+  const { isPending: isOpening } = api.projects.list.useQuery();
+  const { data: programs = NONE, isLoading: isListing } = api.programs.list.useQuery(
+    { workspaceId },
+    ofRooms,
+  );
   const { data: summary = UNKNOWN } = api.programs.indexSummary.useQuery(
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
 
-  const { data: directThreads = [] } = api.programs.directThreads.useQuery(
+  const { data: directThreads = [], isLoading: isListingThreads } = api.programs.directThreads.useQuery(
     { workspaceId },
     { ...ofRooms, refetchInterval: REFRESH_MS },
   );
@@ -74,5 +80,6 @@ export function useNavigationData(): NavigationData {
     // Who works in several rooms is still one colleague.
     colleagues: [...new Map(crew.map((member) => [member.agentId, member])).values()],
     waitingCount,
+    isLoading: isOpening || isListing || isListingThreads,
   };
 }
