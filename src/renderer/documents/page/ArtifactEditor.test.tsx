@@ -127,7 +127,13 @@ test('what is typed while a new text is being stored goes on where the cursor wa
       answers: {
         'artifacts.create': async (fields) => {
           const time = '2026-03-01T10:00:00.000Z';
-          row = { ...(fields as object), id: 'made', contentFormat: 'blocknote', createdAt: time, lastModified: time };
+          row = {
+            ...(fields as object),
+            id: 'made',
+            contentFormat: 'blocknote',
+            createdAt: time,
+            lastModified: time,
+          };
           await stored;
           return row;
         },
