@@ -30,7 +30,7 @@ export const builtInActs: KnownActs = {
     title: about('Change the workflow', 'id'),
     does: 'It works so from its next run on, also when nobody is there.',
     confirm: 'Change workflow',
-    labels: { trigger: 'When it runs' },
+    labels: { trigger: 'When it runs', savesDocument: 'Saves documents' },
     without: ['id'],
   },
   build_playbook: {

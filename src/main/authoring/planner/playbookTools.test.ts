@@ -107,6 +107,16 @@ test('a playbook changes only in the given fields', async () => {
   });
 });
 
+test('a job saves documents once the owner has asked for them', async () => {
+  await call('update_playbook', { id: 'scheduled', savesDocument: true });
+  expect(getPlaybook('scheduled')?.outputDestination).toEqual({ kind: 'workspace_folder' });
+  getDb()
+    .update(playbooks)
+    .set({ outputDestination: { kind: 'email_recipient', target: 'rosa@mail.example' } })
+    .run();
+  expect(await call('update_playbook', { id: 'scheduled', savesDocument: true })).toHaveProperty('error');
+});
+
 test('a workflow goes on writing unasked to whom the owner has allowed, once he has approved its change', async () => {
   const ofWorkflow = eq(playbooks.id, 'scheduled');
   const { version } = getDb().select().from(playbooks).where(ofWorkflow).get()!;

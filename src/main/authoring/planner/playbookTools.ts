@@ -160,6 +160,9 @@ const step = partlyShown(
   ParsedStepSchema,
 );
 
+const isSentElsewhere = ({ outputDestination }: { outputDestination?: { kind: string } | null }): boolean =>
+  !['none', 'workspace_folder'].includes(outputDestination?.kind ?? 'none');
+
 const updatePlaybookTool = defineTool({
   name: 'update_playbook',
   description:
@@ -177,14 +180,23 @@ const updatePlaybookTool = defineTool({
         'Replaces all steps. Fetch the current ones with get_entity first, change them and send the complete list.',
       ),
     status: oneOf(['active', 'draft', 'archived']).optional(),
+    savesDocument: z.boolean().optional().describe('Whether its runs may save documents.'),
   }),
   ...WRITES_THE_DRAFT,
   reliability: 'non_idempotent',
-  run({ id, ...given }, context) {
+  run({ id, savesDocument, ...given }, context) {
     const { workspaceId, task } = context;
     const playbook = getPlaybook(id);
     if (playbook?.workspaceId !== workspaceId) return { error: `Playbook not found: ${id}` };
-    const changes = givenSettings(given);
+    if (savesDocument !== undefined && isSentElsewhere(playbook)) {
+      return { error: 'Its result is sent elsewhere. The owner can change that in its schedule.' };
+    }
+    const changes = {
+      ...givenSettings(given),
+      ...(savesDocument !== undefined && {
+        outputDestination: { kind: savesDocument ? ('workspace_folder' as const) : ('none' as const) },
+      }),
+    };
     const updatedFields = Object.keys(changes);
     if (updatedFields.length === 0) return { error: 'No fields to update.' };
 

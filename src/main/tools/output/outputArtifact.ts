@@ -151,4 +151,4 @@ function declaredFormat({ type, playbookId, stepId }: AgentTask): string | undef
 }
 
 const WITHHELD =
-  'The result of this playbook does not go to Documents, so nothing was saved there. Give the text as your final answer instead.';
+  'This workflow saves no documents, so nothing was saved. Give the text as your final answer instead. If its instructions ask for a document, add that the owner can have it save documents by asking for that in a chat.';
