@@ -26,6 +26,7 @@ export {
 } from './outward/runRetryPolicy.ts';
 export { RUN_OUTPUT_ARTIFACT_TAG, saveOutputAsDocument } from './results/autoSaveArtifact.ts';
 export { summarizeEventLog } from './results/eventLogSummary.ts';
+export { foundBy } from './results/notAllDone.ts';
 export { runOutputBaseName, runOutputDocumentName } from './results/runOutputNames.ts';
 export {
   dispatchAdHocQuickRun,

@@ -436,6 +436,19 @@ it.each<[string, () => unknown, object]>([
     { kind: 'escalation', title: 'Digest held something back for your approval, 2 times' },
   ],
   [
+    'what a job has found, with what it has held back',
+    () => {
+      const headline = 'Two bikes can go on (not all done)';
+      addRun('run', addWorkflow('Parts', 'orders'), 0, {
+        status: 'completed_with_errors',
+        inputs: { [HELD_BACK_INPUT_KEY]: true },
+        error: 'The message to Bruno was held back.',
+        runSummary: { headline, teaser: "Tom's and Dario's.", highlights: [], silent: false, kind: 'brief' },
+      });
+    },
+    { what: "Two bikes can go on. Tom's and Dario's.\nThe message to Bruno was held back." },
+  ],
+  [
     'what a job has held back since the owner removed what it had before',
     () => {
       const heldBack = { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true } } as const;

@@ -12,7 +12,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { isRejectedByOwner, waitsForYes } from '#main/engine/index.ts';
+import { foundBy, isRejectedByOwner, waitsForYes } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
@@ -34,7 +34,7 @@ const CREDENTIAL_FAILURE_HINT =
   /\b(?:401|403|auth|credential|api ?key|unauthorized|forbidden|managed_\w+_disabled|rfp_quota_exhausted)\b/i;
 
 const { id, workspaceId: workspace, playbookId, playbookName, agentName, status, error } = runs;
-const { startTime, roomId, taskTitle } = runs;
+const { startTime, roomId, taskTitle, runSummary } = runs;
 
 const columns = {
   id,
@@ -48,6 +48,7 @@ const columns = {
   startTime,
   roomId,
   taskTitle,
+  runSummary,
   cause: sql<HoldCause | null>`CASE WHEN json_valid(${runs.inputs})
     THEN ${runs.inputs} ->> ${`$.${FAILURE_CAUSE_INPUT_KEY}`} END`,
 };
@@ -265,7 +266,8 @@ function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCar
     lifecycle: 'awaiting_review',
     title,
     statusChip: 'Held back',
-    what: reasonOf(run),
+    // What a job was to tell the owner is news also where it waits for him with the rest.
+    what: [foundBy(run.runSummary), reasonOf(run)].filter(Boolean).join('\n') || null,
   } as const;
   const href = `/jobs/${encodeURIComponent(run.playbookId)}`;
   const others: DecisionAction =
