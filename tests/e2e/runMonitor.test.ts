@@ -78,7 +78,7 @@ test('a run is started, watched, left, reopened and approved', { timeout: 300_00
   expect((await shown()).split('The order names no colour.')).toHaveLength(2);
   await expectAccessible(app.page);
   await press('Teal');
-  await see('Run completed');
+  await see('Completed');
   await see('Continue in chat');
   const sheet = await app.page.$eval('main', ({ innerText }) => innerText);
   expect(sheet.match(/The order names no colour|The signs will be .*/g)).toEqual([

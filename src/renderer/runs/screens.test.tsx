@@ -102,6 +102,13 @@ it('offers a failed step for a retry, and keeps the note of one that was refused
 });
 
 it('names the button to which a run sends the owner that held something back', async () => {
+  const progress = {
+    runStatus: 'completed_with_errors',
+    totalRepairs: 1,
+    successfulRepairs: 1,
+    outstandingApprovals: 0,
+    steps: [],
+  };
   const { screen, sent, press } = await watch(
     {
       status: 'completed_with_errors',
@@ -110,9 +117,11 @@ it('names the button to which a run sends the owner that held something back', a
         'The message to dana@harbour.example was held back. Choose Review to read it, and send it or not.',
       steps: [{ id: 'step', name: 'Write', status: 'completed' }],
     },
-    { 'runs.retryStep': done },
+    { 'runs.retryStep': done, 'runs.explainProgress': () => progress },
   );
   await expect.element(screen.getByText('Choose Review', { exact: false })).toBeVisible();
+  // Nothing went wrong, on no part of the screen.
+  await expect.element(screen.getByText('Run held something back with 1 repair')).toBeVisible();
   await press('Review');
   await expect.poll(() => sent().at(-1)).toMatchObject({ path: 'runs.retryStep', input: { runId: 'run' } });
 });

@@ -51,6 +51,7 @@ export function RunCanvas({ runId, onClose, fullWidth = false, ...view }: RunCan
           <RunCompletionCard
             runId={runId}
             status={monitor.state.run.status}
+            hasHeldBack={monitor.state.run.hasHeldBack}
             hideIfClean
             className="border-t border-line px-4 py-3.5"
           />

@@ -23,13 +23,21 @@ interface RunCompletionCardProps {
   runId: string;
   /** As the screen shows it elsewhere: what is fetched here comes later. */
   status: RunStatus;
+  /** All is done but what waits for the owner's yes. */
+  hasHeldBack?: boolean | undefined;
   /** Shows only when there were repairs, or approvals are open. */
   hideIfClean?: boolean;
   className?: string;
 }
 
 /** How far a run has got, and which repairs that took. */
-export function RunCompletionCard({ runId, status, hideIfClean = false, className }: RunCompletionCardProps) {
+export function RunCompletionCard({
+  runId,
+  status,
+  hasHeldBack = false,
+  hideIfClean = false,
+  className,
+}: RunCompletionCardProps) {
   const { data } = api.runs.explainProgress.useQuery(
     { runId },
     {
@@ -44,12 +52,15 @@ export function RunCompletionCard({ runId, status, hideIfClean = false, classNam
   if (hideIfClean && totalRepairs + outstandingApprovals === 0) return null;
   const count = (...statuses: ExplainedStep['status'][]) =>
     steps.filter(({ status }) => statuses.includes(status)).length;
-  const [Icon, accent] = markOf(status, totalRepairs);
+  const isHeld = status === 'completed_with_errors' && hasHeldBack;
+  // Nothing went wrong: the run shows the same as while it asks.
+  const [Icon, accent] = markOf(isHeld ? 'awaiting_approval' : status, totalRepairs);
+  const ended = isHeld ? 'Run held something back' : UNFINISHED[status];
   return (
     <div className={className}>
       <h2 className="flex items-center gap-2 text-title">
         <Icon className={cn('shrink-0', accent)} />
-        {UNFINISHED[status] ?? (isTerminal(status) ? 'Run completed' : 'Run in progress')}
+        {ended ?? (isTerminal(status) ? 'Run completed' : 'Run in progress')}
         {totalRepairs > 0 && ` with ${countOf(totalRepairs, 'repair')}`}
       </h2>
       <p className="mt-0.5 text-ui text-ink-2">

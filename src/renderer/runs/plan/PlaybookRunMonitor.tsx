@@ -5,7 +5,7 @@ import { collectToolCalls } from '#renderer/chat/model/activity/toolCalls.ts';
 import { splitterStyles } from '#renderer/chat/standalone/splitterStyles.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
-import type { RunState, StoredRun } from '#shared/schemas/runMonitor.ts';
+import type { RunState } from '#shared/schemas/runMonitor.ts';
 import { LegacyRunCanvas, RunHeading } from '../monitor/RunCanvas.tsx';
 import { RunCompletionCard } from '../monitor/RunCompletionCard.tsx';
 import { useRunMonitor } from '../monitor/useRunMonitor.ts';
@@ -19,7 +19,7 @@ interface PlaybookRunMonitorProps {
   aside?: ReactNode;
 }
 
-/** A run beside the plan that it follows. Key it by the run's id. */
+/** A run beside the plan that it follows, if it has one. Key it by the run's id. */
 export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitorProps) {
   const monitor = useRunMonitor(runId);
   const { run, trace, planSteps, isComplete } = monitor.state;
@@ -32,7 +32,8 @@ export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitor
         .map(({ tool }) => tool),
     [trace],
   );
-  const canvas = <LegacyRunCanvas monitor={monitor} presentation="conversation" className="pr-2.5" />;
+  const steps = useMemo(() => fromPhysical(planSteps ?? []), [planSteps]);
+  const progress = run && { runId, status: run.status, hasHeldBack: run.hasHeldBack };
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <RunHeading
@@ -45,17 +46,17 @@ export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitor
           </Button>
         }
       />
-      {run ? (
+      {run && progress && steps.length > 0 ? (
         <Group className="min-h-0 flex-1">
           <Panel id="run" defaultSize="62%" minSize="40%">
-            {canvas}
+            <LegacyRunCanvas monitor={monitor} presentation="conversation" className="pr-2.5" />
           </Panel>
           <Separator className={splitterStyles} aria-label="Width of the plan" />
           <Panel id="plan" defaultSize="38%" minSize="24%" maxSize="52%">
             <ScrollArea className="h-full" viewportClassName="pr-7 pb-4.5 pl-3.5">
-              <RunCompletionCard runId={runId} status={run.status} className="px-2.5 pt-4" />
+              <RunCompletionCard {...progress} className="px-2.5 pt-4" />
               <RunPlanPane
-                planSteps={planSteps}
+                steps={steps}
                 runSteps={run.steps}
                 calledToolNames={calledToolNames}
                 runTerminal={isComplete}
@@ -65,23 +66,27 @@ export function PlaybookRunMonitor({ runId, onClose, aside }: PlaybookRunMonitor
           </Panel>
         </Group>
       ) : (
-        canvas
+        <div className="flex min-h-0 max-w-224 flex-1 flex-col">
+          <LegacyRunCanvas monitor={monitor} presentation="conversation" className="pr-7">
+            {progress && (
+              <RunCompletionCard {...progress} hideIfClean className="border-t border-line px-4 py-3.5" />
+            )}
+          </LegacyRunCanvas>
+        </div>
       )}
     </div>
   );
 }
 
 interface RunPlanPaneProps {
-  planSteps: StoredRun['planSteps'];
+  steps: ReturnType<typeof fromPhysical>;
   runSteps: RunState['steps'];
   calledToolNames: string[];
   runTerminal: boolean;
   isCompleted: boolean;
 }
 
-const RunPlanPane = memo(function RunPlanPane({ planSteps, runSteps, ...run }: RunPlanPaneProps) {
-  const steps = useMemo(() => fromPhysical(planSteps ?? []), [planSteps]);
-  if (steps.length === 0) return null;
+const RunPlanPane = memo(function RunPlanPane({ steps, runSteps, ...run }: RunPlanPaneProps) {
   return (
     <section>
       <h2 className="kind px-2.5 pt-5 pb-1.5">Plan</h2>
