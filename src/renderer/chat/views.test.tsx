@@ -70,14 +70,19 @@ describe('a tool call', () => {
   });
 
   it('is not shown as failed when the owner declined it', async () => {
-    const toolCall = { tool: 'send_email', status: 'error', declined: true } as const;
+    const toolCall = {
+      tool: 'output',
+      input: { kind: 'hook', payload: { name: 'Weekly digest' } },
+      status: 'error',
+      declined: true,
+    } as const;
     const { screen } = await renderInWindow(
       <>
         <ActionLine toolCall={toolCall} />
         <ToolCallCard {...toolCall} name={toolCall.tool} />
       </>,
     );
-    await expect.element(screen.getByText('You declined Send email')).toBeVisible();
+    await expect.element(screen.getByText('You declined Create: Weekly digest')).toBeVisible();
     await expect.element(screen.getByRole('img', { name: 'You declined' })).toBeVisible();
     await expect.element(screen.getByRole('img', { name: 'Failed' })).not.toBeInTheDocument();
   });

@@ -7,12 +7,13 @@ import { cn } from '#renderer/ui/cn.ts';
 import { MarkdownContent } from '../markdown/MarkdownContent.tsx';
 import { PanelAnsweredCard } from '../extras/PanelAnsweredCard.tsx';
 import type { ToolCallEntry } from '../model/activity/activityState.ts';
+import { isHeldBack } from '../model/narration/deriveOutcome.ts';
 import {
   getGroupNarration,
   isToolCallGroup,
   type ToolCallGroup,
 } from '../model/narration/getGroupNarration.ts';
-import { getToolNarration } from '../model/narration/getToolNarration.ts';
+import { declinedWork, getToolNarration } from '../model/narration/getToolNarration.ts';
 import { getToolLabel } from '../model/narration/toolWords.ts';
 import { ActionDetail } from '../tools/ActionDetail.tsx';
 import { RunningMark } from '../tools/CallStatusMark.tsx';
@@ -31,7 +32,11 @@ function tell(action: ToolCallEntry | ToolCallGroup, waitsFor: WaitKind | undefi
   const label = getToolLabel(action.tool);
   const times = (count: number) => `${label}${count > 1 ? ` ×${count}` : ''}`;
   const target = times(calls.length);
-  if (calls.every(({ declined }) => declined)) return { verb: 'You declined', target, status: 'declined' };
+  if (calls.every(({ declined }) => declined)) {
+    const [only, ...others] = calls;
+    const work = only && others.length === 0 ? declinedWork(only) : target;
+    return { verb: 'You declined', target: work, status: 'declined' };
+  }
   const next = calls.filter(({ status }) => status === 'requested').length;
   // The card shows one of them, and would let the owner believe that it is the only one.
   if (waitsFor && next > 0) return { verb: 'Next:', target: times(next), status: 'waiting' };
@@ -42,12 +47,14 @@ function tell(action: ToolCallEntry | ToolCallGroup, waitsFor: WaitKind | undefi
       : { verb: `${verb}:`, target, status: 'waiting' };
   }
   if (isToolCallGroup(action)) {
-    const { running, done } = action.summary;
+    const { running, done, error } = action.summary;
     const told = getGroupNarration(action);
-    return told && { ...told, status: running > 0 ? 'running' : done > 0 ? 'done' : 'error' };
+    const unmade = error > 0 ? 'error' : 'waiting';
+    return told && { ...told, status: running > 0 ? 'running' : done > 0 ? 'done' : unmade };
   }
   const { tool, input, result, status } = action;
   const told = getToolNarration(tool, input, result, status);
+  if (isHeldBack(action)) return told && { ...told, status: 'waiting' };
   return told && { ...told, status: status === 'requested' ? 'running' : status };
 }
 

@@ -4,6 +4,7 @@ import { cn } from '#renderer/ui/cn.ts';
 import { Chevron } from '#renderer/ui/Disclosure.tsx';
 import type { ToolCallStatus } from '../model/activity/activityState.ts';
 import type { ToolCallGroup } from '../model/narration/getGroupNarration.ts';
+import { isHeldBack } from '../model/narration/deriveOutcome.ts';
 import { getToolLabel } from '../model/narration/toolWords.ts';
 import { ActionDetail } from './ActionDetail.tsx';
 import { CallStatusMark } from './CallStatusMark.tsx';
@@ -49,7 +50,7 @@ export function ToolCallCard({
     <CallRow
       icon={icon}
       label={index === undefined ? base : numbered}
-      mark={<CallStatusMark status={declined ? 'declined' : status} />}
+      mark={<CallStatusMark status={declined ? 'declined' : isHeldBack({ result }) ? 'requested' : status} />}
       expanded={expanded && hasDetails}
       onToggle={hasDetails ? () => setExpanded(!expanded) : undefined}
     >
@@ -99,11 +100,15 @@ export function ToolCallGroupCard({ group: { tool, calls, summary } }: { group: 
     [summary.done, 'succeeded'],
     [summary.error, 'failed'],
     [summary.declined ?? 0, 'declined'],
+    [summary.heldBack ?? 0, 'held back'],
     [summary.running, 'running'],
   ] as const;
   const parts = counts.flatMap(([count, word]) => (count > 0 ? [`${count} ${word}`] : []));
   const status =
-    summary.running > 0 ? 'running' : summary.error > 0 ? 'error' : summary.done > 0 ? 'done' : 'declined';
+    (summary.running > 0 && 'running') ||
+    (summary.error > 0 && 'error') ||
+    (summary.heldBack && 'requested') ||
+    (summary.done > 0 ? 'done' : 'declined');
   return (
     <CallRow
       icon={icon}

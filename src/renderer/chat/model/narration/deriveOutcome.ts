@@ -16,12 +16,15 @@ const count = (total: number, one: string, many: string): string => `${total} ${
 
 const inKilobytes = (size: number): string => `${Math.max(1, Math.round(size / 1024))} KB`;
 
+/** Nobody was there to approve it: it waits for the owner, and nothing is broken. */
+export const isHeldBack = ({ result }: { result?: unknown }): boolean =>
+  isRecord(result) && result.heldBack === true;
+
 /** How one call went, in a word or two. */
 export function deriveOutcome(tool: string, result: unknown): string | undefined {
   if (!isRecord(result)) return undefined;
   const { error, items, results, evidence, content, snippet, size } = result;
-  // Nobody was there to approve it: nothing is broken.
-  if (result.heldBack === true) return 'held back';
+  if (isHeldBack({ result })) return 'held back';
   if (error === NEVER_RAN) return 'not done';
   if (typeof error === 'string') {
     return FAILURES.find(([pattern]) => pattern.test(error.toLowerCase()))?.[1];

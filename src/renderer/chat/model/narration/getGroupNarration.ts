@@ -1,6 +1,7 @@
 import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import type { ToolWords } from '#shared/tools/index.ts';
 import type { ToolCallEntry } from '../activity/activityState.ts';
+import { isHeldBack } from './deriveOutcome.ts';
 import { targetOf } from './getToolNarration.ts';
 import { getMcpToolLabel, getToolLabel, SUPPRESSED_TOOLS, wordsOf } from './toolWords.ts';
 
@@ -13,13 +14,14 @@ interface GroupNarration {
 /** Several calls of one tool in words. Undefined for an agent's own bookkeeping. */
 export function getGroupNarration({ tool, calls, summary }: ToolCallGroup): GroupNarration | undefined {
   if (SUPPRESSED_TOOLS.has(tool)) return undefined;
-  const { total, done, error, running, declined = 0 } = summary;
+  const { total, done, error, running, declined = 0, heldBack = 0 } = summary;
   const unrun = calls.filter(({ errorMessage }) => errorMessage === NEVER_RAN).length;
   const failed = error - unrun;
   const unmade = [
     failed > 0 && `${failed} failed`,
     unrun > 0 && `${unrun} not done`,
     declined > 0 && `${declined} declined`,
+    heldBack > 0 && `${heldBack} held back`,
   ]
     .filter(Boolean)
     .join(', ');
@@ -50,8 +52,18 @@ function namesIn({ about, unnamed }: ToolWords, calls: ToolCallEntry[]): string 
 export interface ToolCallGroup {
   tool: string;
   calls: ToolCallEntry[];
-  /** Calls that are only requested count as running. Those that the owner declined have not failed. */
-  summary: { total: number; done: number; error: number; running: number; declined?: number };
+  /**
+   * Calls that are only requested count as running. Those that the owner declined, or that wait for his approval, have
+   * not failed.
+   */
+  summary: {
+    total: number;
+    done: number;
+    error: number;
+    running: number;
+    declined?: number;
+    heldBack?: number;
+  };
 }
 
 export const isToolCallGroup = (item: ToolCallEntry | ToolCallGroup): item is ToolCallGroup =>
@@ -60,15 +72,17 @@ export const isToolCallGroup = (item: ToolCallEntry | ToolCallGroup): item is To
 export function groupCalls(tool: string, calls: ToolCallEntry[]): ToolCallGroup {
   const count = (...statuses: string[]) => calls.filter(({ status }) => statuses.includes(status)).length;
   const declined = calls.filter((call) => call.declined).length;
+  const heldBack = calls.filter(isHeldBack).length;
   return {
     tool,
     calls,
     summary: {
       total: calls.length,
       done: count('done'),
-      error: count('error') - declined,
+      error: count('error') - declined - heldBack,
       running: count('running', 'requested'),
       ...(declined > 0 && { declined }),
+      ...(heldBack > 0 && { heldBack }),
     },
   };
 }

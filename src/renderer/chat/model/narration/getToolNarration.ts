@@ -1,7 +1,7 @@
 import { isBrowserToolName } from '#shared/browser/tools.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { ASKING_TOOLS } from '#shared/tools/index.ts';
-import type { ActivityState, ToolCallStatus } from '../activity/activityState.ts';
+import type { ActivityState, ToolCallEntry, ToolCallStatus } from '../activity/activityState.ts';
 import { collectToolCalls } from '../activity/toolCalls.ts';
 import { deriveOutcome } from './deriveOutcome.ts';
 import { getToolLabel, SUPPRESSED_TOOLS, wordsOf } from './toolWords.ts';
@@ -54,6 +54,12 @@ export function targetOf(about: string | undefined, input: unknown, result: unkn
 const cut = (text: string, maxLen: number): string =>
   text.length <= maxLen ? text : `${text.slice(0, maxLen - 1)}…`;
 
+/** What the owner has declined, such as "Create: Weekly digest". */
+export function declinedWork({ tool, input }: Pick<ToolCallEntry, 'tool' | 'input'>): string {
+  const name = targetOf(wordsOf(tool)?.about, input, undefined);
+  return `${getToolLabel(tool)}${name ? `: ${name}` : ''}`;
+}
+
 /** A web address as it is read: the site and the page, without what only machines need. */
 export function shortenUrl(url: string, maxLen = 56): string {
   const parsed = URL.parse(url);
@@ -72,7 +78,7 @@ export function latestNarrationLine(state: ActivityState): string | undefined {
     const label = action?.status === 'running' ? action.runningLabel : action?.doneLabel;
     if (label) return label;
   }
-  if (call?.declined) return `You declined ${getToolLabel(call.tool)}`;
+  if (call?.declined) return `You declined ${declinedWork(call)}`;
   const told = call && getToolNarration(call.tool, call.input, call.result, call.status);
   if (told) return told.target ? `${told.verb} ${told.target}` : told.verb;
   return state.currentStep?.stepName || undefined;

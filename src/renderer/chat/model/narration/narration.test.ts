@@ -209,10 +209,13 @@ it('names what an answer names, and each thing of a group that was made', () => 
   });
 });
 
-it('a group says nothing as done that was not, and nothing as failed that was declined', () => {
+it('a group says nothing as done that was not, and nothing as failed that was declined or waits', () => {
   const declined = { ...call('output_artifact', 'error'), declined: true as const };
   const tell = (other: ToolCallStatus) =>
     getGroupNarration(groupCalls('output_artifact', [declined, call('output_artifact', other)]));
   expect(tell('done')).toMatchObject({ verb: 'Saved', outcome: '1 declined' });
   expect(tell('error')).toMatchObject({ verb: 'Drafting', outcome: '1 failed, 1 declined' });
+  const held = { ...call('output_artifact', 'error'), result: { error: 'Nobody is there', heldBack: true } };
+  const told = getGroupNarration(groupCalls('output_artifact', [held, held]));
+  expect(told).toMatchObject({ verb: 'Drafting', outcome: '2 held back' });
 });
