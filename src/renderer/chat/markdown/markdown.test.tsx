@@ -132,14 +132,16 @@ it('aligns a column of money, and only that', async () => {
   const { screen } = await renderInWindow(
     <MarkdownBody
       variant="chat"
-      text={'**$9** of **9**\n\n|Who|Owed|Late|Paid|\n|-|-|-|-|\n|A|$1,840.00|9|$1|\n|B||8|no|\n|C|-$5|7|$2|'}
+      text={
+        '**$9** of **9**\n\n|Who|Owed|Late|Paid|\n|-|-|-|-|\n|A|$1,840.00|9|$1|\n|B|–|8|no|\n|C|-$5 (-9%)|7|$2|'
+      }
     />,
   );
   await expect.element(screen.getByRole('table')).toBeVisible();
   const marked = (pattern: string) =>
     [...screen.container.querySelectorAll(`[class*=${pattern}]`)].map(({ textContent }) => textContent);
-  expect(marked('text-right')).toEqual(['Owed', '$1,840.00', '-$5']);
-  expect(marked('text-money-ink')).toEqual(['$9', '$1,840.00', '-$5']);
+  expect(marked('text-right')).toEqual(['Owed', '$1,840.00', '–', '-$5 (-9%)']);
+  expect(marked('text-money-ink')).toEqual(['$9', '$1,840.00', '–', '-$5 (-9%)']);
 });
 
 it('shows a file in the file manager, and takes it well when that fails', async () => {

@@ -13,8 +13,10 @@ const MAX_DEPTH = 40;
 /** A date, a name or an amount: up to this many characters a cell stays on one line. */
 const SHORT_CELL = 24;
 
-/** Also one that is still coming. */
-const AMOUNT = /^[-−]?[$€£¥]\s?[\d.,]*$|^[-−]?\d[\d.,]*\s?€$/;
+/** Also one that is still coming, and a difference with its share, such as "−$30 (−9%)". */
+const AMOUNT = /^[-−+]?(?:[$€£¥]\s?[\d.,]*|\d[\d.,]*\s?€)(?: \([-−+]?[\d.,]+\s?%\))?$/;
+/** There is no amount. */
+const NONE = /^[-–—−]?$/;
 
 const textOf = ({ value, children = [] }: Node): string => value ?? children.map(textOf).join('');
 const isAmount = (node: Node): boolean => AMOUNT.test(textOf(node).trim());
@@ -48,8 +50,9 @@ export const markAmounts = () => (tree: Node) => {
   for (const table of all(tree, 'table')) {
     const [head, ...rows] = all(table, 'tr').map((row) => [...all(row, 'th'), ...all(row, 'td')]);
     for (const [column, heading] of (head ?? []).entries()) {
-      const cells = rows.flatMap((row) => row[column] ?? []).filter((cell) => textOf(cell).trim() !== '');
-      if (cells.length === 0 || !cells.every(isAmount)) continue;
+      const cells = rows.flatMap((row) => row[column] ?? []);
+      const amounts = cells.filter((cell) => !NONE.test(textOf(cell).trim()));
+      if (amounts.length === 0 || !amounts.every(isAmount)) continue;
       addClass(heading, 'text-right');
       for (const cell of cells) addClass(cell, 'text-right font-semibold text-money-ink');
     }
