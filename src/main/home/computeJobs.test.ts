@@ -109,7 +109,9 @@ it('tells a run that waits for a yes from one with errors', async () => {
     addPlaybook(`p${place}`);
     addRun(place, { playbookId: `p${place}`, status: 'completed_with_errors', inputs });
   });
-  expect((await jobs()).map(({ latestRun }) => latestRun?.hasHeldBack)).toEqual([true, undefined, undefined]);
+  const listed = await jobs();
+  expect(listed.map(({ latestRun }) => latestRun?.hasHeldBack)).toEqual([true, undefined, undefined]);
+  expect(listed.map(({ trust }) => trust.recent)).toEqual([[], ['failed'], ['failed']]);
 });
 
 it('joins the parts in which a long history is read', async () => {

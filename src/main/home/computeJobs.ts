@@ -3,7 +3,7 @@ import { and, asc, eq, ne, notInArray, sql, type SQL } from 'drizzle-orm';
 import { getDb, hooks, playbooks, repairEvents, workflowRuns as runs } from '#main/db/index.ts';
 import { comesAgainSoon, rejectedAmong } from '#main/engine/index.ts';
 import { keptUntilWrite, parseSchedule, prevFireAt } from '#main/lib/index.ts';
-import { heldBackAmong } from '#main/runtime/index.ts';
+import { heldBackAmong, heldBackMark } from '#main/runtime/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { isFinalRunStatus, type RunStatus } from '#shared/schemas/runStatus.ts';
 import { scheduleInWords } from '#shared/workflowSchedule.ts';
@@ -146,12 +146,14 @@ const partBefore = (workspaceId: string, until: string | undefined): Part =>
   });
 
 /**
- * Each run is one letter: c(lean), f(ailed) or, when not finished, o(pen); a capital for a run with a repair, and R
+ * Each run is one letter: c(lean), f(ailed) or, when not finished or waiting for a yes, o(pen); a capital for a run with a repair, and R
  * for one that a repair has brought to its end. A rehearsal is no run of the job. Everything read here stands in the
  * index, so no row with its megabytes is touched.
  */
 function readPart(index: SQL, within: SQL): Part['runs'] {
-  const letter = sql`CASE WHEN ${runs.id} IN (SELECT ${repairEvents.runId} FROM ${repairEvents})
+  const waiting = sql`SELECT ${runs.id} FROM ${runs} WHERE ${heldBackMark} = 1`;
+  const letter = sql`CASE WHEN ${runs.status} = 'completed_with_errors' AND ${runs.id} IN (${waiting}) THEN 'o'
+    WHEN ${runs.id} IN (SELECT ${repairEvents.runId} FROM ${repairEvents})
     THEN CASE WHEN ${runs.status} = 'completed' THEN 'R'
       WHEN ${runs.status} IN ('completed_with_errors', 'failed', 'cancelled') THEN 'F' ELSE 'O' END
     WHEN ${runs.status} = 'completed' THEN iif(${runs.error} <> '', 'f', 'c')
