@@ -40,13 +40,15 @@ export const entityDetails: Record<Exclude<SearchableTypeName, 'guideline' | 'co
       .get();
     if (!row) return undefined;
     const { name, description, category, status, instructions, steps, inputs, outputs, trigger } = row;
-    const { requiredTools, finalOutput, defaultAgentId } = row;
+    const { requiredTools, finalOutput, defaultAgentId, guardrails } = row;
     return {
       name,
       description,
       category,
       status,
       instructions,
+      // Whoever adds one sends the whole list.
+      guardrails,
       steps,
       inputs,
       outputs,

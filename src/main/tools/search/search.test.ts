@@ -4,10 +4,12 @@ import {
   agents,
   artifacts,
   connections,
+  datasets,
   feedItems,
   getDb,
   knowledgeDocs,
   knowledgeGapSignals,
+  playbooks,
   timestamp,
 } from '#main/db/index.ts';
 import { normalizeKnowledgeContent } from '#main/lib/index.ts';
@@ -145,6 +147,32 @@ interface Found {
 }
 const find = async (input: object) =>
   (await searchArtifactContent.execute({ ...input }, toolContext())) as Found;
+
+test('finds no table that another chat or run has read for itself, and that may be out of date', async () => {
+  const kept = { ...times, workspaceId: 'w', name: 'repairs', storagePath: '' };
+  getDb()
+    .insert(datasets)
+    .values([
+      { ...kept, id: 'own', scopeKind: 'session', scopeId: 'chat' },
+      { ...kept, id: 'older', scopeKind: 'session', scopeId: 'older chat' },
+      { ...kept, id: 'of a run', scopeKind: 'run', scopeId: 'run' },
+      { ...kept, id: 'kept', scopeKind: 'workspace' },
+    ])
+    .run();
+  const found = await search({ query: 'repairs' }, toolContext({ sessionId: 'chat' }));
+  expect(idsOf(found).toSorted()).toEqual(['dataset kept', 'dataset own']);
+});
+
+test('a workflow is read with the rules that a change of them replaces', async () => {
+  const guardrails = ['Never write to Ruth.'];
+  getDb()
+    .insert(playbooks)
+    .values({ ...times, id: 'p', workspaceId: 'w', name: 'Reminders', guardrails })
+    .run();
+  expect(await getEntity.execute({ entityType: 'playbook', id: 'p' }, toolContext())).toMatchObject({
+    guardrails,
+  });
+});
 
 test('finds a text in documents with the lines around it', async () => {
   addDocument('lines', ['one', 'two', 'The **He**ron', 'four', 'five', 'six'].join('\n\n'));

@@ -54,7 +54,7 @@ export interface SearchableType {
   ftsType: string;
   /** Connections belong to the account and are found from every workspace. */
   everyWorkspace?: true;
-  read(ids: string[], task: Pick<AgentTask, 'private'>): FoundThing[];
+  read(ids: string[], task: Pick<AgentTask, 'private' | 'runId' | 'sessionId'>): FoundThing[];
 }
 
 const startsWith = (column: SQLiteColumn, prefix: string): SQL => like(column, `${prefix}%`);
@@ -220,11 +220,24 @@ export const searchableTypes = {
   },
   dataset: {
     ftsType: 'dataset',
-    read: (ids) =>
+    // What another chat or run has read for itself is a copy that nobody keeps up to date.
+    read: (ids, { runId, sessionId }) =>
       getDb()
         .select({ id: datasets.id, name: datasets.name, description: datasets.description })
         .from(datasets)
-        .where(and(inArray(datasets.id, ids), ne(datasets.status, 'deleted')))
+        .where(
+          and(
+            inArray(datasets.id, ids),
+            ne(datasets.status, 'deleted'),
+            or(
+              eq(datasets.scopeKind, 'workspace'),
+              inArray(
+                datasets.scopeId,
+                [runId, sessionId].filter((id) => id !== undefined),
+              ),
+            ),
+          ),
+        )
         .all(),
   },
   record: {
