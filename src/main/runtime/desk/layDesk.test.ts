@@ -108,7 +108,13 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
     'a run with a plan',
     { type: 'playbook-step', compiledSteps: [{ id: 's', title: 's', toolName: 'mcp_mail_gmail_search' }] },
     'mcp_mail_gmail_search mcp_mail_gmail_read_thread update_plan search_workspace',
-    'mcp_mail_gmail_send web_search edit run_playbook',
+    'mcp_mail_gmail_send web_search edit run_playbook query_dataset',
+  ],
+  [
+    'a run whose plan reads files, of which long tables come as datasets',
+    { type: 'playbook-step', compiledSteps: [{ id: 's', title: 's', toolName: 'mcp_files_read_text_file' }] },
+    'query_dataset',
+    'web_search edit run_playbook',
   ],
   [
     'a room’s interview',

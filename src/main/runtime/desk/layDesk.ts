@@ -1,7 +1,7 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { LLMTool } from '#main/models/index.ts';
 import { customToolRegistry, toolRegistry } from '#main/tools/index.ts';
-import { connectionIdOfTool } from '#shared/toolNames.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { toolFacts, type Desk } from '#shared/tools/index.ts';
 import { turnConnections, type TurnConnections } from '../context/offer/turnConnections.ts';
 import { filterRfpTaskTools } from '../guards/rfpTaskScope.ts';
@@ -115,7 +115,13 @@ function namedByTask({ requiredToolNames = [], compiledSteps = [], requiredRevie
     toolName ?? [],
     ...allowedTools,
   ]);
-  return [...requiredToolNames, ...ofSteps.flat(), ...(requiredReview ? ['request_review'] : [])];
+  const tools = [...requiredToolNames, ...ofSteps.flat()];
+  return [
+    ...tools,
+    // A table in the owner's folder that is too long to read comes as a dataset.
+    ...(tools.some((name) => bareToolName(name) === 'read_text_file') ? ['query_dataset'] : []),
+    ...(requiredReview ? ['request_review'] : []),
+  ];
 }
 
 /** Moves to hand what the text tells the model to use. */
