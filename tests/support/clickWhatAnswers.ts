@@ -11,7 +11,9 @@ export function clickWhatAnswers(page: Page): void {
     // fails at once on what is gone, so that the locator looks again.
     const found = locate(selector).setEnsureElementIsInTheViewport(false);
     const answering = found.filter(
-      (one) => !one.isConnected || !one.closest(':disabled, [aria-disabled=true], [data-disabled]'),
+      (one) =>
+        !one.isConnected ||
+        !one.closest(':disabled, [aria-disabled=true], [data-disabled]:not([data-disabled=false])'),
     );
     return Object.assign(found, { click: answering.click.bind(answering) });
   }) as Page['locator'];

@@ -5,6 +5,7 @@ import { EXPORT_FORMAT_NAMES, type ExportFormat, exportFormatsOf } from '#shared
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
+import { Spinner } from '#renderer/ui/Spinner.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import type { ArtifactSession } from '../session/sessions.ts';
 import type { ArtifactRow } from '../session/useArtifactSession.ts';
@@ -53,8 +54,8 @@ export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; sessi
     <Menu
       align="end"
       trigger={
-        <Button variant="quiet" size="sm" pending={working > 0}>
-          <Download />
+        <Button variant="quiet" size="sm" aria-busy={working > 0}>
+          {working > 0 ? <Spinner className="size-3.5" /> : <Download />}
           Export
           <ChevronDown />
         </Button>
