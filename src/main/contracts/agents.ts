@@ -159,6 +159,8 @@ export interface AgentRuntime {
   provideInput(inputId: string, answer: string, sessionId?: string): boolean;
   initSteerQueue(runId: string): void;
   steerRun(runId: string, text: string): void;
+  /** What was said to work that is under way, and its agent has not read yet. */
+  unreadMessages(work: { runId?: string | undefined; sessionId?: string | undefined }): string[];
   isChatSessionActive(sessionId: string): boolean;
   hasLiveChats(): boolean;
   waitingChats(): WaitingChat[];

@@ -180,6 +180,11 @@ export class AgentRuntime implements AgentRuntimeContract {
     else this.steerQueues.set(runId, [text]);
   }
 
+  unreadMessages({ runId = '', sessionId = '' }: { runId?: string; sessionId?: string }): string[] {
+    const inChat = this.chatSessions.get(sessionId)?.queue ?? [];
+    return [...(this.steerQueues.get(runId) ?? []), ...inChat.map(({ text }) => text)];
+  }
+
   isChatSessionActive(sessionId: string): boolean {
     return this.chatSessions.has(sessionId);
   }

@@ -22,6 +22,7 @@ import { readRun } from '../runs.ts';
 import type { ConnectionCall, DispatchOptions, ToolArgs } from './connectionCall.ts';
 import { answeredMessage, hasReached } from './sendIdentity.ts';
 import { answeredElsewhere, chatSendStream, runSendStream } from './sendRecords.ts';
+import { watchOwnersWords } from './watchOwnersWords.ts';
 import { writtenAt } from './writtenAt.ts';
 
 const log = createLogger('connection-dispatch');
@@ -67,7 +68,9 @@ export async function askForCall({
   const isAnswered = watchAnswers(call, options, written);
   if ((runId || early) && (await isAnswered())) remark = ANSWERED;
   else if (early && !isSameCall(early.props, { args: shown, connectionName })) remark ??= CHANGED;
-  for (;;) {
+  const ownersWords = watchOwnersWords(call, options, written);
+  remark = [ownersWords(), remark].filter(Boolean).join('\n');
+  for (let isAskedAgain = false; ; isAskedAgain = true) {
     const names = { ...found?.names, ...ofFiles?.names };
     // What this call does may be more than its tool does in general.
     const known = redactValue({ ...found, ...ofFiles, names, effect: call.sideEffect }, secrets);
@@ -92,7 +95,8 @@ export async function askForCall({
             presentation: buildApprovalPresentation(named),
             ...(remark && { reason: remark }),
             ...(call.sideEffect === 'external_send' && { writtenAt: written }),
-            ...(decision.isForced && { forceConfirm: true }),
+            // Who has allowed all the rest did not know the new remark.
+            ...((decision.isForced || isAskedAgain) && { forceConfirm: true }),
             ...(standingAllowed && { standingAllowed }),
             ...(allowable && { allowable }),
           },
@@ -110,6 +114,11 @@ export async function askForCall({
     args = editedArgs ?? args;
     if (await isAnswered()) {
       remark = ANSWERED;
+      continue;
+    }
+    const saidMeanwhile = ownersWords();
+    if (saidMeanwhile) {
+      remark = saidMeanwhile;
       continue;
     }
     if (

@@ -10,6 +10,7 @@ import {
   chatSessions,
   connections,
   getDb,
+  memoryItems,
   playbooks,
   programRoomActionDecisions,
   runSteps,
@@ -25,7 +26,7 @@ import { provide } from '#main/contracts/service.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { ownerQuestions } from '#main/platform/index.ts';
 import { programRooms, roomAuthority } from '#main/rooms/directory/index.ts';
-import { QUIT_REASON } from '#main/runtime/index.ts';
+import { agentRuntime, QUIT_REASON } from '#main/runtime/index.ts';
 import { useTool } from '#main/runtime/runtime.fixture.ts';
 import { type ToolExecutionContext, toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
@@ -870,6 +871,50 @@ test('an answer that waits for the owner while another chat sends one is asked a
   expect(await first).toMatchObject({ error: expect.stringContaining('rejected') });
   expect(panels.at(-1)).toMatchObject({ reason: expect.stringContaining('answered from elsewhere') });
   expect(calls()).toHaveLength(1);
+});
+
+describe('a message that waits while the owner says otherwise', () => {
+  const mail = { to: 'bob@b.org', body: 'We see you at the Riverton fair on January 10.' };
+  /** What happens between the question and his yes. */
+  const meanwhile = (happen: () => void) => {
+    const resolveInputGate = inputGate.resolveInputGate!;
+    vi.spyOn(inputGate, 'resolveInputGate').mockImplementationOnce(async (...question) => {
+      happen();
+      return resolveInputGate(...question);
+    });
+  };
+  const tell = (content: string, sessionId: string, createdAt = timestamp(Date.now() + 1000)) => {
+    const item = { workspaceId: 'w', type: 'preference', source: `conversation:${sessionId}` } as const;
+    getDb()
+      .insert(memoryItems)
+      .values({ ...item, id: content, content, contentFormat: 'markdown', sessionId, createdAt })
+      .run();
+  };
+
+  test('is shown with what he has told elsewhere about its matter, though he had allowed all the rest', async () => {
+    tell('The Riverton fair has 40 stands.', 'other', timestamp(0));
+    meanwhile(() => {
+      tell('The Riverton fair is on January 12, not on January 10.', 'other');
+      tell('Hana drinks tea.', 'other');
+      tell('The Riverton fair is where Bob is met.', 'chat');
+    });
+    answers = [approve, approve];
+    await call('send_invoice', mail);
+    expect(panels.map(({ reason }) => reason)).toEqual([
+      undefined,
+      expect.stringMatching(/“The Riverton fair is on January 12, not on January 10\.” Send/),
+    ]);
+    expect(panels[1]).toMatchObject({ forceConfirm: true });
+    expect(calls()).toHaveLength(1);
+  });
+
+  test('is shown with what he has written to its agent, which has not read it', async () => {
+    meanwhile(() => agentRuntime.steerRun('run', 'No, Thursday!'));
+    answers = [approve, { _cancelled: true }];
+    await call('send_invoice', mail, inRun);
+    expect(panels.at(-1)).toMatchObject({ reason: expect.stringContaining('“No, Thursday!”') });
+    expect(calls()).toEqual([]);
+  });
 });
 
 test('a schedule counts a run as failed that held a message back and got nothing done besides', async () => {

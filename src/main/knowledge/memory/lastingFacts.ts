@@ -123,8 +123,12 @@ export const factsAbout = (
   workspaceId: string,
   matter: string,
   limit: number,
-  isPrivate?: boolean,
-): MemoryItem[] => closestTo(matter, trustedFacts(workspaceId, isPrivate)).slice(0, limit);
+  { isPrivate, since = '' }: { isPrivate?: boolean | undefined; since?: string } = {},
+): MemoryItem[] =>
+  closestTo(
+    matter,
+    trustedFacts(workspaceId, isPrivate).filter(({ createdAt }) => createdAt > since),
+  ).slice(0, limit);
 
 interface FactsWanted {
   /** What the work is about, in any words. */

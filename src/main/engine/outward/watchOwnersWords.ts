@@ -1,0 +1,46 @@
+import { factsAbout, memoryText } from '#main/knowledge/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
+import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
+
+const MOST_FACTS = 2;
+const QUOTED_CHARS = 200;
+
+const quoted = (texts: readonly string[]): string =>
+  texts.map((text) => `“${oneLine(text).slice(0, QUOTED_CHARS).toWellFormed()}”`).join(' ');
+
+/**
+ * Tells once, of each thing, what the owner has said since a message was put into words: here, where its agent has not
+ * read it yet, or elsewhere about the same matter. The message may say the opposite, and cannot be called back.
+ */
+export function watchOwnersWords(
+  { sideEffect, input }: ConnectionCall,
+  { workspaceId, runId, chatId }: DispatchOptions,
+  written: string,
+): () => string | undefined {
+  const told = new Set<string>();
+  const isNews = (text: string): boolean => {
+    const isKnown = told.has(text);
+    told.add(text);
+    return !isKnown;
+  };
+  return () => {
+    if (sideEffect !== 'external_send') return undefined;
+    const here = agentRuntime.unreadMessages({ runId, sessionId: chatId }).filter(isNews);
+    const text = Object.values(input)
+      .map((value) => (typeof value === 'string' ? value : JSON.stringify(value)))
+      .join('\n');
+    const elsewhere = factsAbout(workspaceId, text, MOST_FACTS, { since: written })
+      // What this chat has told is in the message, or has just been quoted.
+      .filter(({ sessionId }) => !sessionId || sessionId !== chatId)
+      .map(memoryText)
+      .filter(isNews);
+    const remarks = [
+      here.length > 0 &&
+        `After this was written you said ${quoted(here)}, which its writer has not read yet. If that changes the message, do not send it: it is then written anew.`,
+      elsewhere.length > 0 &&
+        `Told after this was written: ${quoted(elsewhere)} Send it only if it still fits.`,
+    ].filter(Boolean);
+    return remarks.length > 0 ? remarks.join('\n') : undefined;
+  };
+}
