@@ -32,17 +32,31 @@ const tellOwnerChanges = (changes: readonly string[]): string => [OPENING, ...ch
 
 /** For whoever sums an answer up: what the owner answered, changed in its calls, and declined for good. */
 export const decisionsIn = (trace: readonly AgentEvent[]): string[] =>
-  trace.flatMap((event, place) => {
+  trace.flatMap((event) => {
     if (event.type === 'tool_call' && event.changes)
       return `${bareToolName(event.tool)}: ${tellOwnerChanges(event.changes)}`;
     if (event.type !== 'tool_result') return [];
     if (bareToolName(event.tool) === 'ask_user') return answerTo(event, trace).map(inWords);
-    if (!event.declined) return [];
-    const isDoneAfterAll = trace
-      .slice(place)
-      .some((later) => later.type === 'tool_result' && later.tool === event.tool && later.outcome === 'ok');
-    return isDoneAfterAll ? [] : `${bareToolName(event.tool)}: The owner declined this, and it was not done.`;
+    return isDeclinedForGood(event, trace) ? tellDeclined(event) : [];
   });
+
+/** What the owner declined, without a word of what an agent had written there. */
+export const declinedIn = (trace: readonly AgentEvent[]): string[] => [
+  ...new Set(
+    trace.flatMap((event) =>
+      event.type === 'tool_result' && isDeclinedForGood(event, trace) ? tellDeclined(event) : [],
+    ),
+  ),
+];
+
+const tellDeclined = ({ tool }: AgentEventOf<'tool_result'>): string =>
+  `${bareToolName(tool)}: The owner declined this, and it was not done.`;
+
+const isDeclinedForGood = (result: AgentEventOf<'tool_result'>, trace: readonly AgentEvent[]): boolean =>
+  result.declined === true &&
+  !trace
+    .slice(trace.indexOf(result))
+    .some((later) => later.type === 'tool_result' && later.tool === result.tool && later.outcome === 'ok');
 
 export interface OwnersAnswer {
   question: string;

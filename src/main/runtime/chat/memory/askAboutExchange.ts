@@ -3,7 +3,7 @@ import { extractJsonBlock } from '#main/models/index.ts';
 import { describeToday } from '#shared/describeToday.ts';
 import { parseJson } from '#shared/parseJson.ts';
 import { SUGGESTION_RULES, tidySuggestions } from '../../judges/generateFollowupSuggestions.ts';
-import { DAYS_MEANT, FACT_FIELDS, FACT_RULES, WHETHER_TOLD } from './askWhatOwnerTold.ts';
+import { DAYS_MEANT, FACT_FIELDS, FACT_RULES, OF_DECLINED, WHETHER_TOLD } from './askWhatOwnerTold.ts';
 import { whenSaid, writeConversation, type Message } from './conversation.ts';
 import { askForMemory } from './memoryModel.ts';
 import { parseStructuredLearning, type StructuredLearning } from './parseStructuredLearning.ts';
@@ -53,6 +53,7 @@ export interface ExchangeQuestion {
   exchange: readonly Message[];
   /** What the owner changed or declined in it, in words. */
   decisions: readonly string[];
+  hasDeclined: boolean;
   ofWords: AskedOfWords;
   /** The facts that the owner's words may change. */
   known: readonly MemoryItem[];
@@ -64,7 +65,8 @@ export interface ExchangeQuestion {
 
 /** The one question that follows an exchange: what the owner may want next, and what is to be remembered of it. */
 export async function askAboutExchange(question: ExchangeQuestion): Promise<StructuredLearning | undefined> {
-  const { model, workspaceId, earlier, exchange, decisions, ofWords, known, summary, offer } = question;
+  const { model, workspaceId, earlier, exchange, decisions, hasDeclined, ofWords, known, summary, offer } =
+    question;
   let written = '';
   let isOffered = offer === undefined;
   const text = await askForMemory({
@@ -78,6 +80,7 @@ export async function askAboutExchange(question: ExchangeQuestion): Promise<Stru
       earlier.length > 0 && `Earlier:\n\n${writeConversation(earlier.map(cutTo(EARLIER_CHARS)))}`,
       `The last exchange:\n\n${writeConversation(exchange.map(cutTo(EXCHANGE_CHARS)))}`,
       ...decisions,
+      hasDeclined && ofWords === 'facts' && OF_DECLINED,
     ],
     maxTokens: MAX_ANSWER_TOKENS,
     onText(piece) {

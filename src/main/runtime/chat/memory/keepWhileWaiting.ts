@@ -7,11 +7,14 @@ import { bareToolName } from '#shared/toolNames.ts';
 import { answersIn, type OwnersAnswer } from '../../turn/ownerChanges.ts';
 import { findChatSession } from '../chatSessions.ts';
 import { tellsAnything, whatOwnerHasTold } from './askWhatOwnerTold.ts';
+import { messagesToRemember, splitIntoExchanges, writeConversation } from './conversation.ts';
 
 const log = createLogger('memory-summarizer');
 
 /** Whoever sits in front of it has answered by then, and what he told is kept once the turn has ended. */
 const SOON_ANSWERED_MS = 20_000;
+
+const MESSAGES = 6;
 
 interface WaitingTurn {
   sessionId: string;
@@ -82,11 +85,13 @@ async function keepToldSoFar(
   answers: readonly OwnersAnswer[],
   since: string | undefined,
 ): Promise<MemoryItem[]> {
-  const { workspaceId, userMessage, private: isPrivate } = task;
+  const { workspaceId, private: isPrivate = false } = task;
   const told = await whatOwnerHasTold(task, answers, since);
   // He may have deleted the chat meanwhile.
   if (!tellsAnything(told) || !findChatSession(sessionId)) return [];
-  const said = [userMessage, ...answers.map(({ answer }) => answer)];
-  const text = said.map((words) => `User: ${words}`).join('\n\n');
+  // The turn may have begun with a notice of Tavrin's own.
+  const exchange = splitIntoExchanges(messagesToRemember(sessionId, MESSAGES, { isPrivate })).at(-1) ?? [];
+  const answered = answers.map(({ answer }) => ({ role: 'user', content: answer }));
+  const text = writeConversation([...exchange, ...answered]);
   return createExchangeMemory({ workspaceId, sessionId, messageId, text, private: isPrivate }, told);
 }

@@ -41,6 +41,14 @@ async function exchange(
   return models.requests.map(({ prompt }) => prompt).find((prompt) => prompt.includes(`User: ${said}`));
 }
 
+const PANEL = {
+  type: 'ui_panel',
+  panelType: 'tool_approval',
+  inputId: 'i',
+  props: {},
+  blocking: true,
+} as const;
+
 const learning = (fields: object): Part => JSON.stringify({ suggestions: [], ...fields });
 const memories = () => getDb().select().from(memoryItems).all().map(memoryText);
 
@@ -180,15 +188,8 @@ test('while a message waits for his yes, other work knows what he has told in it
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   let { promise: yes, resolve: approve } = Promise.withResolvers<void>();
-  const panel = {
-    type: 'ui_panel',
-    panelType: 'tool_approval',
-    inputId: 'i',
-    props: {},
-    blocking: true,
-  } as const;
   const sendMail = async (_: unknown, context: ToolExecutionContext) => {
-    emitTraced(context, panel);
+    emitTraced(context, PANEL);
     await yes;
     return 'Sent.';
   };
@@ -296,6 +297,45 @@ test('a mail that is asked about again after a start brings back no older words,
   expect(ofExchange).not.toContain('"facts"');
   expect(others).toEqual([]);
 });
+
+test.each([
+  ['in the chat itself', false],
+  ['in his own words alone, after a stranger’s text', true],
+])(
+  'an appointment goes with the declined message that was to make it, as is found %s',
+  async (_, isMisled) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    onTestFinished(() => void vi.useRealTimers());
+    const { promise: no, resolve: decline } = Promise.withResolvers<void>();
+    const sendMail = async (_input: unknown, context: ToolExecutionContext) => {
+      emitTraced(context, PANEL);
+      await no;
+      context.noteDeclined?.();
+      return { error: 'It was rejected by the user.' };
+    };
+    useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'When can you come?' });
+    useTool({ name: 'send_mail', execute: sendMail });
+    const shown = t.next('ui_panel');
+    const calls = [...(isMisled ? ['read_mail'] : []), 'send_mail'].map((name) => ({ name, input: {} }));
+    const visit = 'Ada meets Anna on January 8, 2199.';
+    const gone = { facts: [], outdated: [1] };
+    const ended = exchange(
+      'Tell Anna that we meet on January 8',
+      [{ calls }],
+      [JSON.stringify({ facts: [visit] })],
+      ['It was not sent.'],
+      [learning(isMisled ? { told: false } : gone)],
+      ...(isMisled ? [[JSON.stringify(gone)]] : []),
+    );
+    await shown;
+    await vi.advanceTimersByTimeAsync(20_000);
+    await vi.waitFor(() => expect(memories()).toEqual([visit]));
+    decline();
+    await ended;
+    expect(models.requests.at(-1)?.prompt).toMatch(/send_mail: The owner declined this.*\n\n.*appointment/);
+    expect(memories()).toEqual([]);
+  },
+);
 
 test('what he answered when he was asked back holds over what he had said before', async () => {
   useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'A lamp is broken: 85.' });

@@ -1,9 +1,11 @@
+import { eq } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
+import { getDb, memoryItems } from '#main/db/index.ts';
 import { createExchangeMemory, factsNumbered, type Told } from '#main/knowledge/index.ts';
 import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
-import { answersIn, decisionsIn } from '../../turn/ownerChanges.ts';
+import { answersIn, decisionsIn, declinedIn } from '../../turn/ownerChanges.ts';
 import { getChatMessageTrace } from '../chatMessages.ts';
 import { askAboutExchange } from './askAboutExchange.ts';
 import { askWhatOwnerTold, factsInQuestion, tellsAnything, toldInTurn } from './askWhatOwnerTold.ts';
@@ -61,6 +63,7 @@ export async function summarizeLastExchange(
 
   const said = wordsOfOwner(exchange);
   const answers = answersIn(trace);
+  const declined = declinedIn(trace);
   // Before he was asked back he had not told all, and some of it may hold no more.
   const inTurn = answers.length > 0 || isOvertaken ? undefined : await toldInTurn(task, said);
   // A model that reads a stranger's text, or an answer that follows one, may be misled by it. It says only whether the
@@ -80,6 +83,7 @@ export async function summarizeLastExchange(
     earlier,
     exchange,
     decisions: decisionsIn(trace),
+    hasDeclined: declined.length > 0,
     ofWords,
     known,
     summary,
@@ -105,8 +109,8 @@ export async function summarizeLastExchange(
     told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
   else if (
     ofWords === 'whether' &&
-    learning.told &&
-    (!tellsAnything(inTurn) || (refers && !questionBefore(earlier)) || days.length > 0)
+    ((declined.length > 0 && (tellsAnything(inTurn) || hasKeptOf(assistantMessageId))) ||
+      (learning.told && (!tellsAnything(inTurn) || (refers && !questionBefore(earlier)) || days.length > 0)))
   ) {
     // What was read in the turn has not shown all that he decided. What it has shown is known to the next question.
     if (tellsAnything(inTurn)) keep(inTurn);
@@ -114,13 +118,21 @@ export async function summarizeLastExchange(
     const before = earlier.at(-1);
     const referredTo = refers && before?.role === 'assistant' ? before.content : undefined;
     const asked = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
-    told = await askWhatOwnerTold({ ...asked, days, referredTo, answers });
+    told = await askWhatOwnerTold({ ...asked, days, referredTo, answers, declined });
   }
   if (isAnyForgotten(messages)) return;
   const made = keep(told ?? { facts: [], outdated: [] });
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
 }
+
+/** While a message waited, the appointment was kept that it was to make. */
+const hasKeptOf = (messageId: string): boolean =>
+  getDb()
+    .select({ id: memoryItems.id })
+    .from(memoryItems)
+    .where(eq(memoryItems.sourceMessageId, messageId))
+    .get() !== undefined;
 
 /** Thanks and their like: a word or two that answer no question, and a short reply without any work. */
 function isSmallTalk(
