@@ -10,6 +10,7 @@ import { memoryDistiller, parseDistillResponse } from './memoryDistiller.ts';
 import { changeMemoryItem, insertMemoryItem, listMemoryItems, memoryText } from './memoryItems.ts';
 import { generateMemoryProfile, getMemoryOverview, writeMemoryProfile } from './memoryProfile.ts';
 import { runMemory } from './runMemory.ts';
+import { createExchangeMemory } from './toldFacts.ts';
 import { appendEntries, appendEntriesWithDedupe, getOrCreateTopicDoc } from './topicDocuments.ts';
 import { upsertUserProfile } from './userProfile.ts';
 
@@ -180,6 +181,34 @@ describe('a run', () => {
     await runMemory.summarizeRunCompletion(run);
     expect(on()).toEqual(['Never pay the portal.', expect.stringMatching(/: It is up again, but slow\.$/)]);
     expect(listMemoryItems('w').at(-1)?.holdsUntil).toBe('2199-01-31');
+  });
+
+  it('knows what the owner has told, and what was learned under a ban of his ends with it', async () => {
+    upsertSetting('w', 'knowledge.dualWrite', 'false');
+    const lesson = (content: string) =>
+      insertMemoryItem({ workspaceId: 'w', source: 'run:1', type: 'episodic', content });
+    const before = lesson('Bob asks for his discount in May.');
+    changeMemoryItem(before.id, { createdAt: '2020-05-04T09:00:00.000Z' });
+    const ban = insertMemoryItem({
+      workspaceId: 'w',
+      type: 'preference',
+      source: 'conversation:c',
+      content: 'Bob must not learn of the discount for schools.',
+      forbids: true,
+    });
+    markWork('w', run.runId);
+    models.reply('NO_LEARNING');
+    await runMemory.summarizeRunCompletion({ ...run, resultContent: 'Bob got his letter.' });
+    expect(models.requests.at(-1)?.prompt).toContain(`The owner has told:\n- ${memoryText(ban)}`);
+
+    lesson('Leave the discount out of letters to Bob.');
+    const other = lesson('Bob answers on Mondays.');
+    createExchangeMemory(
+      { workspaceId: 'w', sessionId: 'c', messageId: 'm', text: '' },
+      { facts: [], outdated: [ban] },
+    );
+    const on = listMemoryItems('w').filter(({ enabled }) => enabled);
+    expect(on.map(({ id }) => id)).toEqual([before.id, other.id]);
   });
 
   it('passes on what the owner told it, unless that is too short or the graph is off', async () => {

@@ -12,7 +12,7 @@ import { createLogger } from '#main/log/index.ts';
 import { updateProjection } from '../graph/projections.ts';
 import { mappingsOf, topicTextsOf } from './compatAdapter.ts';
 import { forgetInGraph, sentencesOf, strikeFromExchanges, type Forgotten } from './forgetInGraph.ts';
-import { factsToldIn, shareSaidIn } from './lastingFacts.ts';
+import { factsToldIn, isAboutSame, shareSaidIn } from './lastingFacts.ts';
 import { changeMemoryItem, memoryText, storedMemoryContent, type MemoryItem } from './memoryItems.ts';
 import { replaceMemoryProfile, whatIsKnown } from './memoryProfile.ts';
 import { fingerprint, removeEntries } from './topicDocuments.ts';
@@ -77,7 +77,28 @@ function withdraw(workspaceId: string, items: readonly MemoryItem[], reply?: For
   }
   getDb().delete(knowledgeMemoryCompat).where(inArray(knowledgeMemoryCompat.memoryItemId, itemIds)).run();
   removeEntries(workspaceId, (text) => filed.has(fingerprint(text)));
+  for (const item of items) if (item.forbids) endLessonsOf(item);
   return claims.map(({ statement }) => statement);
+}
+
+/**
+ * What runs have learned of a matter while something was forbidden there: they kept to it, and would go on for ever.
+ * It is only switched off, since they may have learned something else as well.
+ */
+function endLessonsOf(ban: MemoryItem): void {
+  const { workspaceId, createdAt } = ban;
+  const lessons = itemsWhere(
+    and(
+      eq(memoryItems.workspaceId, workspaceId),
+      eq(memoryItems.type, 'episodic'),
+      like(memoryItems.source, 'run:%'),
+      eq(memoryItems.enabled, true),
+      gte(memoryItems.createdAt, createdAt),
+    ),
+  ).filter((lesson) => isAboutSame(memoryText(lesson), ban));
+  if (lessons.length === 0) return;
+  withdraw(workspaceId, lessons);
+  for (const { id } of lessons) changeMemoryItem(id, { enabled: false });
 }
 
 /** All or nothing: with the items gone, nothing would lead to what was left of them. */

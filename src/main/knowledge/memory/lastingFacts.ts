@@ -111,6 +111,16 @@ export function closestTo(text: string, facts: readonly MemoryItem[]): MemoryIte
     .map(({ item }) => item);
 }
 
+/** Two telling words in common are more than a name that comes up everywhere. */
+const SAME_MATTER = 2;
+
+/** Whether a text is about the same as a fact. */
+export function isAboutSame(text: string, fact: MemoryItem): boolean {
+  const stems = stemsOf(fact);
+  const shared = spokenOf(tellingStems(text))(stems).filter((stem) => !isCommonNumber(stem));
+  return shared.length >= Math.min(SAME_MATTER, stems.size);
+}
+
 /** Without what a stranger may have written. */
 function trustedFacts(workspaceId: string, isPrivate?: boolean): MemoryItem[] {
   const facts = lastingFacts(workspaceId, isPrivate);
