@@ -123,8 +123,9 @@ describe('distillation', () => {
     models.reply('Ada Lindqvist runs Signworks.');
     await generateMemoryProfile('w');
     const [asked] = models.requests;
-    for (const known of ['Ada Lindqvist', 'Signworks', 'Mara keeps the books.'])
-      expect(asked?.prompt).toContain(known);
+    for (const known of ['Ada Lindqvist', 'Signworks']) expect(asked?.prompt).toContain(known);
+    // An older fact may say otherwise.
+    expect(asked?.prompt).toMatch(/^- \d{4}-\d\d-\d\d: Mara keeps the books\.$/m);
     expect(asked?.prompt).not.toContain('away');
   });
 });
