@@ -27,6 +27,7 @@ const NON_GOVERNANCE_SETTINGS: ReadonlySet<string> = new Set([
   'last_distilled_at',
   'memory_profile_cache',
   'memory_profile_generated_at',
+  'knowledge.lastGapPassAt',
   'knowledge.lastGraphRefreshAt',
   'knowledge.lifecycleEnabledAt',
   // Markers of one-time data migrations

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { ChatGate, GateOutcome, InputGates } from '#main/contracts/inputGates.ts';
 import { getDb, knowledgeGapSignals } from '#main/db/index.ts';
+import { agentRuntime } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { askUserTool } from './askUserTool.ts';
@@ -80,6 +81,14 @@ test.each<[string, object, GateOutcome, object, unknown[][]]>([
 ])('the agent hears of %s', async (_case, input, outcome, expected, gaps) => {
   expect(await ask({ ...input }, outcome)).toMatchObject(expected);
   expect(signals()).toEqual(gaps);
+});
+
+test('what the owner has written beside a form that he then closes is his answer', async () => {
+  agentRuntime.steerRun('written beside', '14 days, always');
+  await ask({ panelType: 'form', fields: [] }, answered({ _cancelled: true }), {
+    runId: 'written beside',
+  });
+  expect(signals()).toEqual([['ask_answered', '14 days, always']]);
 });
 
 test('questions of one name in two chats have nothing to do with each other', async () => {

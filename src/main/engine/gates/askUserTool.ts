@@ -11,7 +11,7 @@ import {
   textsOrOne,
   type ToolExecutionContext,
 } from '#main/tools/index.ts';
-import { isMarkedWork, ownersAnswer } from '#main/runtime/index.ts';
+import { agentRuntime, isMarkedWork, ownersAnswer } from '#main/runtime/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { RichFormSchema } from '#shared/schemas/richForm.ts';
 import { askWithPanel } from './askWithPanel.ts';
@@ -78,7 +78,11 @@ export const askUserTool = defineTool({
     const answer = ownersAnswer(result);
     if (answer !== undefined) note('ask_answered', answer);
     // A turn that was stopped leaves no question open.
-    else if (outcome.resolved) note('ask_unanswered');
+    else if (outcome.resolved) {
+      // Whoever writes his answer beside a form closes that without one.
+      const beside = agentRuntime.unreadMessages(context.task).at(-1);
+      note(beside ? 'ask_answered' : 'ask_unanswered', beside);
+    }
     if (answer !== undefined && panelType === 'ask_user') learnFromAnswer(context, answer);
     if (panelType === CONFIRMATION && result.confirmed === true) confirmDraft(context);
     return result;

@@ -909,9 +909,10 @@ describe('a message that waits while the owner says otherwise', () => {
   });
 
   test('is shown with what he has written to its agent, which has not read it', async () => {
-    meanwhile(() => agentRuntime.steerRun('run', 'No, Thursday!'));
+    const runId = 'steered';
+    meanwhile(() => agentRuntime.steerRun(runId, 'No, Thursday!'));
     answers = [approve, { _cancelled: true }];
-    await call('send_invoice', mail, inRun);
+    await call('send_invoice', mail, { runId });
     expect(panels.at(-1)).toMatchObject({ reason: expect.stringContaining('“No, Thursday!”') });
     expect(calls()).toEqual([]);
   });

@@ -1,6 +1,14 @@
 /** The pass in which a model turns the open signals into a few questions to the owner. */
 import { and, desc, eq } from 'drizzle-orm';
-import { agents, getDb, knowledgeDocs, knowledgeEntities, timestamp } from '#main/db/index.ts';
+import {
+  agents,
+  getDb,
+  getSetting,
+  knowledgeDocs,
+  knowledgeEntities,
+  timestamp,
+  upsertSetting,
+} from '#main/db/index.ts';
 import { getHomeFlag } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { callLLMForText, resolveModelForTask, withinBudget } from '#main/models/index.ts';
@@ -44,7 +52,15 @@ export type GapDistillResult =
   | { ran: true; created: number; updated: number }
   | { ran: false; reason: Reason; created: 0; updated: 0 };
 
-const lastModelPassAt = new Map<string, string>();
+/** Stored, or each start would ask again about signals that have come to nothing. */
+const LAST_PASS_KEY = 'knowledge.lastGapPassAt';
+/** Of those whose answer was unusable: the next start may ask again. */
+const failedPassAt = new Map<string, string>();
+
+const lastPassOf = (workspaceId: string): string => {
+  const [answered, failed] = [getSetting(workspaceId, LAST_PASS_KEY), failedPassAt.get(workspaceId)];
+  return [answered ?? '', failed ?? ''].toSorted().at(-1) ?? '';
+};
 
 const didNotRun = (reason: Reason): GapDistillResult => ({ ran: false, reason, created: 0, updated: 0 });
 const daysAgo = (days: number): string => timestamp(Date.now() - days * MS_PER_DAY);
@@ -54,8 +70,8 @@ export async function distillGaps(workspaceId: string): Promise<GapDistillResult
   collectDerivedSignals(workspaceId, daysAgo(DERIVED_LOOKBACK_DAYS));
   // Taken only now, or the derived signals would look new to the next pass.
   const now = timestamp();
-  const signals = liveSignals(workspaceId).filter(isAnswered);
-  const lastPass = lastModelPassAt.get(workspaceId) ?? '';
+  const lastPass = lastPassOf(workspaceId);
+  const signals = withoutWeakAgain(liveSignals(workspaceId).filter(isAnswered), lastPass);
   if (areTooWeak(signals) || signals.every(({ createdAt }) => createdAt <= lastPass)) {
     publishOpenGaps(workspaceId);
     return didNotRun('no_signals');
@@ -72,9 +88,9 @@ export async function distillGaps(workspaceId: string): Promise<GapDistillResult
     return didNotRun('llm_failed');
   }
   if (answer === null) return didNotRun('no_model');
-  lastModelPassAt.set(workspaceId, now);
   const output = parseDistillOutput(answer);
   if (!output) {
+    failedPassAt.set(workspaceId, now);
     log.warn({ workspaceId, length: answer.length }, 'knowledge-gap distill returned invalid JSON');
     return didNotRun('bad_output');
   }
@@ -88,6 +104,7 @@ export async function distillGaps(workspaceId: string): Promise<GapDistillResult
   );
   const counts = { created: 0, updated: 0 };
   getDb().transaction(() => {
+    upsertSetting(workspaceId, LAST_PASS_KEY, now);
     const gapIdBySignal = new Map<string, string>();
     for (const candidate of candidates) {
       const gap = upsertGap(workspaceId, candidate, agentNames);
@@ -113,6 +130,12 @@ function liveSignals(workspaceId: string): GapSignal[] {
   markSignalsConsumed(open.filter(({ createdAt }) => createdAt < oldest).map(({ id }) => id));
   return open.filter(({ id, createdAt }) => createdAt >= oldest && !kept.has(id)).slice(0, SIGNALS_PER_PASS);
 }
+
+/** Empty searches that proved nothing in an earlier pass can only be borne out by another one. */
+const withoutWeakAgain = (signals: readonly GapSignal[], lastPass: string): GapSignal[] => {
+  const isNewSearch = ({ kind, createdAt }: GapSignal) => kind === 'retrieval_empty' && createdAt > lastPass;
+  return signals.some(isNewSearch) ? [...signals] : signals.filter(({ kind }) => kind !== 'retrieval_empty');
+};
 
 const agentNamesOf = (workspaceId: string): Map<string, string> =>
   new Map(

@@ -17,7 +17,7 @@ import { collectDerivedSignals, listOpenSignals, type GapSignal, type GapSignalI
 useTestDatabase();
 const { models, credentials } = useModelStandIns({ answer: (request) => [answerAboutWiki(request) ?? ''] });
 
-// The time of a workspace's last pass outlives the database.
+// The time of a workspace's last pass that failed outlives the database.
 let workspaceId = '';
 beforeEach(() => {
   workspaceId += 'w';
@@ -144,6 +144,26 @@ it('believes only what the signals bear out, and asks the model only about news'
   const why =
     'Your agents asked twice and went ahead without an answer; you answered it once in a chat, but it was never saved.';
   expect(cards()).toMatchObject([{ importance: 90, payload: { why, proposedValue: '30 days' } }]);
+});
+
+it('asks the model once about searches that prove nothing, until another one is in vain', async () => {
+  const search = (question: string) => signal(question, { kind: 'retrieval_empty', runId: question });
+  const asked = () => models.requests.length;
+  search('Stall fee');
+  search('Hours');
+  // Each rests on one search, and both stay open.
+  models.reply(JSON.stringify({ gaps: [entry('fee', [0]), entry('hours', [1])] }));
+  expect(await distillGaps(workspaceId)).toMatchObject({ ran: true, created: 0 });
+  signal('Terms?');
+  await distillGaps(workspaceId);
+  expect([asked(), JSON.stringify(models.requests.at(-1)?.body)]).toEqual([
+    2,
+    expect.not.stringContaining('Stall fee'),
+  ]);
+  expect(await distillGaps(workspaceId)).toMatchObject({ reason: 'no_signals' });
+  search('Fee of the stall');
+  await distillGaps(workspaceId);
+  expect(JSON.stringify(models.requests.at(-1)?.body)).toContain('Stall fee');
 });
 
 it('shows the three weightiest questions, and the next when one is settled', async () => {
