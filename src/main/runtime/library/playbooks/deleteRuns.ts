@@ -1,7 +1,8 @@
-import { and, eq, inArray, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, isNull, type SQL } from 'drizzle-orm';
 import {
   auditTrail,
   chatSessions,
+  feedItems,
   getDb,
   programRoomRequests,
   seenItems,
@@ -57,6 +58,13 @@ export function deleteRuns(which: SQL, details?: Record<string, unknown>): void 
   markReceiptsOfDeleted(runIds, now);
   const deleted = db.select({ id: workflowRuns.id }).from(workflowRuns).where(which);
   db.update(chatSessions).set({ sourceRunId: null }).where(inArray(chatSessions.sourceRunId, deleted)).run();
+  // News that leads nowhere, of work that the owner wants to hear no more of. What a room keeps is its own.
+  const isTheirNews = and(
+    inArray(feedItems.runId, deleted),
+    eq(feedItems.state, 'active'),
+    isNull(feedItems.recordType),
+  );
+  db.update(feedItems).set({ state: 'archived' }).where(isTheirNews).run();
   // One request without its run would fail every listing of its room.
   db.delete(programRoomRequests).where(inArray(programRoomRequests.runId, deleted)).run();
   runWorkbench.deleteEvidence(runIds);

@@ -1,12 +1,15 @@
+import { eq } from 'drizzle-orm';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { getNamedCredential, storeNamedCredential } from '#main/connections/index.ts';
 import {
   type AuditTrail,
   chatSessions,
+  feedItems,
   getDb,
   hooks,
   playbooks,
   playbookSources,
+  timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
 import { keychain } from '#main/contracts/desktop.ts';
@@ -227,7 +230,22 @@ it('deletes a playbook with all that hangs from it, and records each run', () =>
       reasonCode: 'recipient_is_self',
     });
   }
+  const item = { workspaceId: 'w', itemKey: 'news', topic: 'News', teaser: '', createdAt: timestamp() };
+  const news = tasks.map(({ runId }) => ({ ...item, id: runId, runId, headline: runId }));
+  const result = {
+    ...item,
+    id: 'card',
+    runId: tasks[0]!.runId,
+    itemKey: 'card',
+    headline: 'A card of a room',
+  };
+  getDb()
+    .insert(feedItems)
+    .values([...news, { ...result, recordType: 'opportunity' }])
+    .run();
   deletePlaybook('gone');
+  const shown = getDb().select().from(feedItems).where(eq(feedItems.state, 'active')).all();
+  expect(shown.map(({ headline }) => headline)).toEqual(['running run of kept', 'A card of a room']);
   expect(tasks.map((task) => runWorkbench.listEvidence(task).length)).toEqual([0, 1]);
 
   expect(left()).toEqual({
