@@ -74,6 +74,7 @@ export {
   asksToRemember,
   datedFact,
   factsAbout,
+  factsSince,
   factsFor,
   factsNumbered,
   isOwnersStatement,

@@ -2,9 +2,11 @@ import { z } from 'zod';
 import {
   createMemory,
   deleteMemory,
+  factsSince,
   forgetByMessage,
   getMemoryOverview,
   listMemoryItems,
+  memoryText,
   organizationFactsBudget,
   quickCapture,
   rateMemories,
@@ -44,6 +46,10 @@ export const memoryRouter = router({
   list: procedure
     .input(z.object({ workspaceId: z.string(), type: memoryTypeEnum.optional() }))
     .query(({ input }) => listMemoryItems(input.workspaceId, input.type)),
+  /** In words, for the owner who is about to send a message that was written before. */
+  toldSince: procedure
+    .input(z.object({ workspaceId: z.string(), written: z.string(), message: z.string() }))
+    .query(({ input }) => factsSince(input.workspaceId, input).map(memoryText)),
   create: procedure.input(MemoryCreateSchema).mutation(({ input }) => createMemory(input)),
   update: procedure.input(MemoryUpdateSchema).mutation(({ input }) => updateMemory(input)),
   delete: procedure.input(MemoryRefSchema).mutation(({ input }) => {

@@ -1,13 +1,7 @@
-import { factsAbout, memoryText } from '#main/knowledge/index.ts';
+import { factsSince, memoryText } from '#main/knowledge/index.ts';
 import { agentRuntime } from '#main/runtime/index.ts';
-import { oneLine } from '#shared/oneLine.ts';
+import { quoted, toldAfter } from '#shared/approval/index.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
-
-const MOST_FACTS = 2;
-const QUOTED_CHARS = 200;
-
-const quoted = (texts: readonly string[]): string =>
-  texts.map((text) => `“${oneLine(text).slice(0, QUOTED_CHARS).toWellFormed()}”`).join(' ');
 
 /**
  * Tells once, of each thing, what the owner has said since a message was put into words: here, where its agent has not
@@ -27,19 +21,17 @@ export function watchOwnersWords(
   return () => {
     if (sideEffect !== 'external_send') return undefined;
     const here = agentRuntime.unreadMessages({ runId, sessionId: chatId }).filter(isNews);
-    const text = Object.values(input)
+    const message = Object.values(input)
       .map((value) => (typeof value === 'string' ? value : JSON.stringify(value)))
       .join('\n');
-    const elsewhere = factsAbout(workspaceId, text, MOST_FACTS, { since: written })
-      // What this chat has told is in the message, or has just been quoted.
-      .filter(({ sessionId }) => !sessionId || sessionId !== chatId)
+    // What this chat has told is in the message, or has just been quoted.
+    const elsewhere = factsSince(workspaceId, { written, message, besides: chatId })
       .map(memoryText)
       .filter(isNews);
     const remarks = [
       here.length > 0 &&
         `After this was written you said ${quoted(here)}, which its writer has not read yet. If that changes the message, do not send it: it is then written anew.`,
-      elsewhere.length > 0 &&
-        `Told after this was written: ${quoted(elsewhere)} Send it only if it still fits.`,
+      elsewhere.length > 0 && toldAfter(elsewhere),
     ].filter(Boolean);
     return remarks.length > 0 ? remarks.join('\n') : undefined;
   };

@@ -91,7 +91,7 @@ function listTold(
   { workspaceId, isPrivate, content }: Parameters<typeof askWhatRunTaught>[0],
   known: readonly MemoryItem[],
 ): string {
-  const told = factsAbout(workspaceId, content, MAX_KNOWN, { isPrivate })
+  const told = factsAbout(workspaceId, content, MAX_KNOWN, isPrivate)
     .filter((fact) => !known.some(({ id }) => id === fact.id))
     .map((fact) => `- ${oneLine(memoryText(fact))}`);
   return told.length > 0 ? `The owner has told:\n${told.join('\n')}` : '';

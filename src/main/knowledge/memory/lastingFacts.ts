@@ -133,12 +133,26 @@ export const factsAbout = (
   workspaceId: string,
   matter: string,
   limit: number,
-  { isPrivate, since = '' }: { isPrivate?: boolean | undefined; since?: string } = {},
+  isPrivate?: boolean,
+): MemoryItem[] => closestTo(matter, trustedFacts(workspaceId, isPrivate)).slice(0, limit);
+
+const MOST_SINCE = 2;
+
+/** What has been told of a message's matter since that was written. It may say the opposite by now. */
+export const factsSince = (
+  workspaceId: string,
+  {
+    written,
+    message,
+    besides,
+  }: { written: string; message: string; /** A chat. */ besides?: string | undefined },
 ): MemoryItem[] =>
   closestTo(
-    matter,
-    trustedFacts(workspaceId, isPrivate).filter(({ createdAt }) => createdAt > since),
-  ).slice(0, limit);
+    message,
+    trustedFacts(workspaceId).filter(
+      ({ createdAt, sessionId }) => createdAt > written && !(besides && sessionId === besides),
+    ),
+  ).slice(0, MOST_SINCE);
 
 interface FactsWanted {
   /** What the work is about, in any words. */

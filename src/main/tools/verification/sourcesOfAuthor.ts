@@ -53,7 +53,7 @@ const knownOfOwner = ({ workspaceId, content, isPrivate }: VerificationRequest):
   [
     describeOwner(workspaceId),
     renderOrganizationFactsBlock(workspaceId),
-    ...factsAbout(workspaceId, content, MAX_REMEMBERED, { isPrivate }).map(datedFact),
+    ...factsAbout(workspaceId, content, MAX_REMEMBERED, isPrivate).map(datedFact),
   ]
     .filter(Boolean)
     .join('\n');

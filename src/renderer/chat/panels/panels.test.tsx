@@ -45,6 +45,14 @@ it.each([
   expect(screen.getByText(/^Written on /).elements()).toHaveLength(days);
 });
 
+it('a reply is shown with what the owner has told of its matter since it was written', async () => {
+  const writtenAt = new Date().toISOString();
+  const told = 'Anna is visited on the 12th.';
+  const answers = { 'memory.toldSince': () => [told] };
+  const { screen } = await open('confirmation', { question: REPLY, plainText: true, writtenAt }, answers);
+  await expect.element(screen.getByText(`“${told}”`)).toBeVisible();
+});
+
 describe('answers', () => {
   it.each<[string, string, Props, string, Props | null]>([
     [

@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react';
+import { ToldSince } from '#renderer/chat/panels/ToldSince.tsx';
 import { WrittenEarlier } from '#renderer/chat/panels/WrittenEarlier.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { Letter } from '#renderer/ui/Letter.tsx';
@@ -96,6 +97,7 @@ function questionOf(panel: CardPanel, confirmation: Confirmation): Question {
                 ]}
               />
               <WrittenEarlier at={confirmation.card.draftedAt} />
+              <ToldSince written={confirmation.card.draftedAt} message={draft} />
               <Letter label="The reply" className="max-h-[38vh] border border-line shadow-none">
                 {draft}
               </Letter>

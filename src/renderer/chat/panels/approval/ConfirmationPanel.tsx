@@ -6,6 +6,7 @@ import { textOf } from '#shared/isRecord.ts';
 import { AnswerButton } from '../AnswerButton.tsx';
 import { ChangesHint, PanelCard } from '../PanelCard.tsx';
 import type { PanelProps } from '../panelProps.ts';
+import { ToldSince } from '../ToldSince.tsx';
 import { WrittenEarlier } from '../WrittenEarlier.tsx';
 import { replyToSend, type ReplyToSend } from './replyToSend.ts';
 import { Addresses } from './ReadValue.tsx';
@@ -92,6 +93,7 @@ const ReplyBody = ({
         ))}
       </dl>
       <WrittenEarlier at={writtenAt} />
+      <ToldSince written={writtenAt} message={words} />
       <Letter label="The exact words">{words}</Letter>
     </div>
     <aside className="space-y-1">
