@@ -47,10 +47,9 @@ it.each([
 
 it('a reply is shown with what the owner has told of its matter since it was written', async () => {
   const writtenAt = new Date().toISOString();
-  const told = 'Anna is visited on the 12th.';
-  const answers = { 'memory.toldSince': () => [told] };
+  const answers = { 'memory.toldSince': () => ['Anna is visited on the 12th.'] };
   const { screen } = await open('confirmation', { question: REPLY, plainText: true, writtenAt }, answers);
-  await expect.element(screen.getByText(`“${told}”`)).toBeVisible();
+  await expect.element(screen.getByText(/“Anna is visited on the 12th\.”/)).toBeVisible();
 });
 
 describe('answers', () => {
