@@ -67,7 +67,7 @@ const portrait = (known: string): string =>
   known
     .split('\n')
     .slice(1)
-    .map((line) => line.replace(/^- /, ''))
+    .map((line) => line.replace(/^- (?:\d{4}-\d\d-\d\d[^:]*: )?/, ''))
     .filter((line) => /^(?!Tags:)\p{L}/u.test(line))
     .join(' ');
 

@@ -298,6 +298,37 @@ test('a mail that is asked about again after a start brings back no older words,
   expect(others).toEqual([]);
 });
 
+test('what he writes beside a message that waits is known to other work as well', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const { promise: yes, resolve: approve } = Promise.withResolvers<void>();
+  const sendMail = async (_input: unknown, context: ToolExecutionContext) => {
+    emitTraced(context, PANEL);
+    await yes;
+    return 'Sent.';
+  };
+  useTool({ name: 'send_mail', execute: sendMail });
+  const fair = 'The Riverton fair is on January 12, 2199.';
+  const shown = t.next('ui_panel');
+  const ended = exchange(
+    'Invite Anna to the fair',
+    [{ calls: [{ name: 'send_mail', input: {} }] }],
+    ['{"facts": []}'],
+    [JSON.stringify({ facts: [fair] })],
+    ['She is invited.'],
+    [learning({ told: false })],
+  );
+  await shown;
+  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.waitFor(() => expect(models.requests).toHaveLength(2));
+  await sendChatMessage({ sessionId: SESSION, workspaceId: 'w', content: 'It is on the 12th now' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  await vi.waitFor(() => expect(memories()).toEqual([fair]));
+  expect(models.requests.at(-1)?.prompt).toContain('It is on the 12th now');
+  approve();
+  await ended;
+});
+
 test.each([
   ['in the chat itself', false],
   ['in his own words alone, after a stranger’s text', true],
