@@ -1,7 +1,5 @@
 import { timestamp } from '#main/db/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
-import { textOf } from '#shared/isRecord.ts';
-import { chatGateStore } from '../gates/chatGateStore.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import type { DispatchOptions } from './connectionCall.ts';
 
@@ -14,13 +12,7 @@ export function writtenAt({ runId, trace }: Pick<DispatchOptions, 'runId' | 'tra
   // Calls are made one after the other, and the latest may not be stored yet.
   const current = trace.findLast((event) => event.type === 'tool_call');
   const first = current && calls.find((call) => call.id === current.repeats || isSame(call, current));
-  return first?.at ?? writtenInChat(current?.repeats) ?? timestamp();
-}
-
-/** A chat that asks again after a restart names its earlier question. */
-function writtenInChat(inputId = ''): string | undefined {
-  const gate = chatGateStore.getByInputId(inputId);
-  return gate && (textOf(gate.props.writtenAt) ?? gate.createdAt);
+  return first?.at ?? timestamp();
 }
 
 type Call = { tool: string; input: unknown };
