@@ -9,6 +9,7 @@ import {
   agents,
   artifacts,
   connections,
+  feedItems,
   getDb,
   llmUsage,
   runCommands,
@@ -18,6 +19,7 @@ import {
   upsertSetting,
   workflowRuns,
 } from '#main/db/index.ts';
+import { holdOf } from '#main/lib/index.ts';
 import type { RunProgressEvent } from '#shared/schemas/runProgressEvent.ts';
 import { readRunRetryPolicy, RETRY_POLICY_INPUT_KEY } from '#shared/schemas/runRetryPolicy.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -29,7 +31,10 @@ import {
   type AgentScript,
 } from '../engine.fixture.ts';
 import { recordSendCommitted, recordSendPending, runSendStream } from '../outward/sendRecords.ts';
+import { addPlaybook } from '../preparation/preparation.fixture.ts';
 import { readRun } from '../runs.ts';
+import { workOf } from '../triggers/holds/hookHolds.ts';
+import { addHook } from '../triggers/triggers.fixture.ts';
 
 useTestDatabase();
 
@@ -578,6 +583,39 @@ it('calls no job done that could not read its mail, from the first run on, and l
   // As a first run would have done on Monday.
   expect(back.briefingText).toMatch(/Mail has not been read since Sunday, January 4/);
   expect((await run(8)).briefingText).not.toContain('not been read');
+});
+
+it('tells what a job has found in one mailbox when it loses the other one, since no later run looks there again', async () => {
+  const config = { transport: 'http', url: 'http://localhost', headers: {} } as const;
+  for (const id of ['shop', 'private']) addConnection(id, config, { name: id, status: 'connected' });
+  const playbookSnapshot = { instructions: 'Tell me of new mail' };
+  addPlaybook({ id: 'morning', ...playbookSnapshot });
+  const hook = addHook({ playbookId: 'morning', config: { cron: '0 12 * * *', timezone: 'UTC' } });
+  const work = { playbookId: 'morning', triggerKind: 'schedule', triggeredBy: hook.id, inputs: {} } as const;
+  const run = async (day: number, found: object) => {
+    const isUp = getDb().select().from(connections).where(eq(connections.id, 'private')).get();
+    script = async ({ emit }) => {
+      const isRead = { shop: true, private: isUp?.status === 'connected' };
+      for (const [id, read] of Object.entries(isRead)) {
+        const answer = { output: {}, id, durationMs: 0, outcome: read ? 'ok' : 'error' } as const;
+        emit({ type: 'tool_result', tool: `mcp_${id}_search`, ...answer });
+      }
+      return `Done.\n\`\`\`runSummary\n${JSON.stringify(found)}\n\`\`\``;
+    };
+    const startTime = `2026-01-0${day}T12:00:01.000Z`;
+    const runId = storeQueuedRun({ ...work, startTime, playbookSnapshot });
+    executionEngine.startRun(runId);
+    await vi.waitFor(() => expect(readRun(runId)?.runSummary).toBeTruthy());
+    return readRun(runId)!;
+  };
+  await run(5, { silent: true });
+  getDb().update(connections).set({ status: 'needs_reauth' }).where(eq(connections.id, 'private')).run();
+  const { id: runId } = await run(6, { headline: 'Ana asks for a sign', teaser: 'By Friday.' });
+  expect(holdOf(workOf(hook.id))).toMatchObject({ cause: 'connection', causeId: 'private' });
+  const card = () => getDb().select().from(feedItems).where(eq(feedItems.runId, runId)).get();
+  await vi.waitFor(() => expect(card()).toMatchObject({ headline: 'Ana asks for a sign (not all done)' }));
+  getDb().update(connections).set({ status: 'connected' }).run();
+  expect((await run(7, { silent: true })).briefingText).toMatch(/began on Tuesday, January 6/);
 });
 
 it('lets a run work that may take months', async () => {

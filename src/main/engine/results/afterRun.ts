@@ -114,7 +114,7 @@ async function report(
   const briefing = { ...finished, playbookId, runSummary: known };
   const isTold =
     !isPart &&
-    !(fellShort && isMadeUpFor(run) && !goesOnWithout(ended)) &&
+    !(fellShort && isMadeUpFor(run) && !hasNewsOfRest(ended, content) && !goesOnWithout(ended)) &&
     reachesFeed(run, playbook) &&
     !reasonAgainstBriefing(briefing);
   if (status === 'completed') callAllDone(runId);
@@ -123,11 +123,15 @@ async function report(
   if (known || !isTold) await summarizeRun({ ...finished, preauthored: known });
 }
 
-/** Home has a card for what holds the schedule, which does all of this run's work once that has gone. */
+/** Home has a card for what holds the schedule, which does what this run has missed once that has gone. */
 function isMadeUpFor({ triggeredBy, startTime }: RunRow): boolean {
   const held = triggeredBy ? holdOf({ kind: 'hook', workId: triggeredBy }) : undefined;
   return held !== undefined && held.cause !== 'failures' && held.since <= startTime;
 }
+
+/** It has found something where it could read, and no later run looks there for it again. */
+const hasNewsOfRest = (run: RunRow, content: string): boolean =>
+  Object.keys(unreadIn(run)).length > 0 && !hasFoundNothing(run.id, content);
 
 /** The job goes on meanwhile, and each of its runs tells what it has found and what it could not read. */
 function goesOnWithout(run: RunRow): boolean {
