@@ -85,6 +85,11 @@ export interface AgentTask {
   allowedToolNames?: string[];
   /** Tools that the work is known to need: those of connections are offered however they rank. */
   requiredToolNames?: string[];
+  /**
+   * What a job used when it last looked and found nothing new. Most looks are like that one, and need no other tool
+   * in their question.
+   */
+  toolsOfLastLook?: string[];
   autoApproveTools?: boolean;
   autoApprovedToolNames?: string[];
 

@@ -3,7 +3,7 @@ import type { ToolFacts } from './toolFacts.ts';
 export const connectionTools = {
   activate_tools: {
     class: 'event',
-    atHand: ['chat', 'run', 'planner', 'conversation', 'finite_preparation', 'workflow'],
+    atHand: ['chat', 'look', 'run', 'planner', 'conversation', 'finite_preparation', 'workflow'],
     onCall: ['agent_builder', 'setup', 'source_review'],
     isQuiet: true,
     setting: {

@@ -136,7 +136,7 @@ export const recordTools = {
   },
   read_evidence: {
     class: 'read',
-    atHand: ['chat', 'run', 'conversation', 'source_review', 'finite_preparation', 'workflow'],
+    atHand: ['chat', 'look', 'run', 'conversation', 'source_review', 'finite_preparation', 'workflow'],
     onCall: ['planner', 'setup'],
     words: {
       label: 'Read evidence',

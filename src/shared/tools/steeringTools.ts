@@ -79,7 +79,7 @@ export const steeringTools = {
   summarize_output: {
     class: 'event',
     words: { label: 'Sum up', running: 'Summing up', done: 'Summed up' },
-    atHand: ['errand', 'run', 'workflow'],
+    atHand: ['errand', 'look', 'run', 'workflow'],
     onCall: ['conversation', 'setup', 'source_review', 'finite_preparation'],
     isForReadOnlyWork: true,
   },

@@ -8,6 +8,8 @@ export type Desk =
   | 'research'
   /** A run that follows instructions without a compiled plan. It has what a chat has, and this. */
   | 'errand'
+  /** An errand that found nothing new the last time. It begins with this and what it used then; the rest is on call. */
+  | 'look'
   /** A run that follows a compiled plan, whose own tools it has besides. */
   | 'run'
   | 'planner'

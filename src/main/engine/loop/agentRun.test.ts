@@ -618,6 +618,28 @@ it('tells what a job has found in one mailbox when it loses the other one, since
   expect((await run(7, { silent: true })).briefingText).toMatch(/began on Tuesday, January 6/);
 });
 
+it('begins a look with what the last one used, unless that has found something or the job is a new one', async () => {
+  const offered: (string[] | undefined)[] = [];
+  const run = async (day: number, isSilent: boolean, instructions = 'Tell me of new mail') => {
+    script = async ({ task, call }) => {
+      offered.push(task.toolsOfLastLook);
+      await call('mcp_mail_search', {});
+      return `Done.\n\`\`\`runSummary\n{"headline": "Mail", "teaser": "", "silent": ${isSilent}}\n\`\`\``;
+    };
+    const work = { playbookId: 'watch', triggerKind: 'schedule', triggeredBy: 'hook', inputs: {} } as const;
+    const startTime = `2026-01-0${day}T12:00:00.000Z`;
+    const runId = storeQueuedRun({ ...work, startTime, playbookSnapshot: { instructions } });
+    executionEngine.startRun(runId);
+    await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
+  };
+  await run(1, true);
+  await run(2, true);
+  await run(3, false);
+  await run(4, true);
+  await run(5, true, 'Answer all new mail');
+  expect(offered).toEqual([undefined, ['mcp_mail_search'], ['mcp_mail_search'], undefined, undefined]);
+});
+
 it('lets a run work that may take months', async () => {
   script = ({ signal }) =>
     new Promise((resolve, reject) => {

@@ -5,6 +5,7 @@ import { isRecord, textOf } from '#shared/isRecord.ts';
 import { roomInputsOf } from '#shared/rooms/roomRunInputs.ts';
 import { isSourceLink } from '#shared/schemas/sourceLink.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS, SideEffectTypeSchema } from '#shared/schemas/toolContract.ts';
+import { toolsOfLastLook } from '../briefing/toolsOfLastLook.ts';
 import type { EngineContext } from '../EngineContext.ts';
 import { resolveBoundPageContext } from '../results/resolveBoundPageContext.ts';
 import { isStartedByHand, mayWait } from '../presence.ts';
@@ -41,6 +42,7 @@ export function buildStepTask(
   const stagingTarget = deriveStagingTarget(playbook);
   // A room, a reply and a compiled plan say themselves what to look at.
   const isOpen = !roomScope && !pinnedTools && !playbook.planData?.steps.length;
+  const lastLook = isOpen ? toolsOfLastLook(run) : undefined;
   const skillRefs = taskConfig?.skillIds?.map((id) => ({ type: 'skill', id }));
   const modelPolicy = run.runtimeSnapshot?.modelPolicy;
   const { pageContext } = resolveBoundPageContext({
@@ -82,6 +84,7 @@ export function buildStepTask(
     ...(taskConfig?.excludeContextIds && { excludeContextIds: taskConfig.excludeContextIds }),
     ...(pinnedTools && { allowedToolNames: pinnedTools }),
     requiredToolNames: toolsNamedBy(playbook),
+    ...(lastLook && { toolsOfLastLook: lastLook }),
     ...(stagingTarget && { stagingTarget }),
     ...(pageContext && { pageContext }),
     ...(playbook.planData && {

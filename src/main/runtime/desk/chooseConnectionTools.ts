@@ -12,7 +12,7 @@ const log = createLogger('agent-runtime');
 /** Characters of tool descriptions that fit on a desk whole. An owner with mail, books and files stays below. */
 const ROOM_FOR_ALL = 28_000;
 
-/** The same for what a run may have to open of the hits that its plan's search gives. */
+/** The same for what a run may have to open of the hits that its plan's search gives, or that of its last look. */
 const ROOM_FOR_READS = 3000;
 
 /** Work that reads what the owner has connected as it goes. Plans name their tools, and a planner describes them. */
@@ -72,7 +72,7 @@ export async function chooseConnectionTools(choice: Choice): Promise<OfferedConn
     'always',
   );
 
-  if (desks.includes('run')) {
+  if (desks.includes('run') || task.toolsOfLastLook) {
     for (const id of ids) {
       const reads = toolsOf([id]).filter(({ contract }) => isReadOnlySideEffect(contract.sideEffects));
       if (reads.some(isNamed) && sizeOf(reads) <= ROOM_FOR_READS) choose(reads, 'smart');
@@ -80,7 +80,7 @@ export async function chooseConnectionTools(choice: Choice): Promise<OfferedConn
   }
 
   const relevant = toolsOf(whenRelevantIds);
-  const isFree = isFreeWork(desks);
+  const isFree = isFreeWork(desks) && !task.toolsOfLastLook;
   const fits = sizeOf(relevant) <= ROOM_FOR_ALL;
   if (isFree && fits) choose(relevant, 'smart');
   choose(

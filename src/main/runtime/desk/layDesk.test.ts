@@ -117,6 +117,12 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
     'web_search edit run_playbook',
   ],
   [
+    'a job that has last found nothing new in the mail',
+    { type: 'playbook-step', toolsOfLastLook: ['mcp_mail_gmail_search'] },
+    'mcp_mail_gmail_search mcp_mail_gmail_read_thread summarize_output activate_tools read_evidence',
+    'mcp_mail_gmail_send output web_search create_plan',
+  ],
+  [
     'a room’s interview',
     { roomScope, roomRequestKind: 'setup' },
     'ask_setup_question propose_room_settings get_entity',
@@ -162,6 +168,16 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
   const names = await namesOf(task);
   expect(has.split(' ').filter((name) => !names.includes(name))).toEqual([]);
   expect(lacks.split(' ').filter((name) => names.includes(name))).toEqual([]);
+});
+
+test('a job that looks again is told what else there is, and may take it up', async () => {
+  const look: Partial<AgentTask> = { type: 'playbook-step', toolsOfLastLook: ['mcp_mail_gmail_search'] };
+  const { leftOut, onCall } = await lay(look);
+  expect(leftOut).toEqual(expect.arrayContaining(['output', 'web_search']));
+  expect(onCall.map(({ name }) => name)).toEqual(expect.arrayContaining(leftOut));
+  const whyNot = toolDenier({ type: 'chat', workspaceId: 'w', agentId: 'a', ...look });
+  expect([...leftOut, 'mcp_mail_gmail_send'].map(whyNot).filter(Boolean)).toEqual([]);
+  expect((await lay({ type: 'playbook-step' })).leftOut).toEqual([]);
 });
 
 test('a list that somebody chose is the whole desk, connections included', async () => {

@@ -20,6 +20,8 @@ export interface LaidDesk {
   joined: LLMTool[];
   /** Built-in tools that the work may take up when it needs them. */
   onCall: LLMTool[];
+  /** Those of them that do work which such a turn has at hand otherwise. Its prompt says what they are for. */
+  leftOut: string[];
   connections: TurnConnections;
 }
 
@@ -28,6 +30,7 @@ export const EMPTY_DESK: LaidDesk = {
   connectionTools: [],
   joined: [],
   onCall: [],
+  leftOut: [],
   connections: { partition: null, catalog: [], canBrowse: false, signedOut: [] },
 };
 
@@ -47,7 +50,8 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const builtIn = builtInToolsFor(task).filter(isAllowed);
   const isChosen = isChosenFor(task, desks);
   const isNamed = ({ name }: { name: string }) => isChosen(name) || isListed(named, name);
-  const isAtHand = (tool: LLMTool) => isNamed(tool) || isOfDesk(desks, tool.name);
+  const isAtHand = (tool: LLMTool) =>
+    isNamed(tool) || isOfDesk(task.toolsOfLastLook ? ['look'] : desks, tool.name);
   const onCall = builtIn.filter((tool) => !isAtHand(tool));
   // What joined a turn later stands last from then on.
   const joined = [
@@ -74,11 +78,15 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const signedOut = isFreeWork(desks) ? connections.signedOut.filter(isWithinList(task)) : [];
   const inScope = <Tool extends LLMTool>(tools: Tool[]) =>
     filterRfpTaskTools(task.workspaceId, task.runId, tools);
+  const stillOnCall = inScope(onCall.filter((tool) => !joined.includes(tool)));
   return {
     tools: inScope([...builtIn.filter(isAtHand), ...custom]),
     joined: inScope([...joined, ...signedOut]),
     connectionTools: connectionTools.filter(({ tool }) => inScope([tool]).length > 0),
-    onCall: inScope(onCall.filter((tool) => !joined.includes(tool))),
+    onCall: stillOnCall,
+    leftOut: stillOnCall.flatMap(({ name }) =>
+      isOfDesk(desks, name) && toolFacts(name)?.class !== 'event' ? name : [],
+    ),
     connections,
   };
 }
@@ -109,13 +117,14 @@ const isOfDesk = (desks: readonly Desk[], name: string): boolean => {
 
 const isForWordFiles = (name: string): boolean => toolRegistry.get(name)?.requiresArtifactEditing === true;
 
-/** What this work is known to need: a plan's tools, and the question that its owner wants asked. */
-function namedByTask({ requiredToolNames = [], compiledSteps = [], requiredReview }: AgentTask): string[] {
+/** What this work is known to need: a plan's tools, those of its last look, and the question that its owner wants asked. */
+function namedByTask(task: AgentTask): string[] {
+  const { requiredToolNames = [], toolsOfLastLook = [], compiledSteps = [], requiredReview } = task;
   const ofSteps = compiledSteps.flatMap(({ toolName, allowedTools = [] }) => [
     toolName ?? [],
     ...allowedTools,
   ]);
-  const tools = [...requiredToolNames, ...ofSteps.flat()];
+  const tools = [...requiredToolNames, ...toolsOfLastLook, ...ofSteps.flat()];
   return [
     ...tools,
     // A table in the owner's folder that is too long to read comes as a dataset.

@@ -1,3 +1,4 @@
+import { toolFacts } from '#shared/tools/index.ts';
 import { desksOf } from '../../desk/desksOf.ts';
 import { LAYER_CAPS } from '../limits.ts';
 import type { PromptDraft } from './PromptDraft.ts';
@@ -22,6 +23,15 @@ const PLANNING =
 const RECURRING =
   '- What is due later, once or again and again ("every Monday at 8"), becomes a job: `output` with the kind "hook". The owner reads "job" for a hook and "workflow" for a playbook.';
 
+/** Of "output" alone nobody would expect a to-do, and a search by purpose goes by words. */
+function othersOnCall(names: readonly string[]): string {
+  const tools = names.map((name) => {
+    const does = toolFacts(name)?.setting?.does.replace(/\.$/, '');
+    return does ? `${name} (${does[0]?.toLowerCase()}${does.slice(1)})` : name;
+  });
+  return `- Tavrin has more tools than those in your list. Get them by name with \`activate_tools\`: ${tools.join(', ')}.`;
+}
+
 const UNATTENDED =
   'Nobody is present while you work. What needs an approval is held back for the owner. Do not wait for answers: do what you can decide, and list the open questions at the end.';
 
@@ -31,6 +41,7 @@ export function conductLayer({ request: { task }, desk, budget }: PromptDraft): 
   const lines = [
     CONDUCT,
     task.mode !== 'chat' && CONDUCT_WITH_TOOLS,
+    desk.leftOut.length > 0 && has('activate_tools') && othersOnCall(desk.leftOut),
     has('create_plan', 'update_plan') && PLANNING,
     // A run that sets up further runs would be a surprise, and planners have their own way.
     task.type === 'chat' && desksOf(task).includes('chat') && has('output') && RECURRING,

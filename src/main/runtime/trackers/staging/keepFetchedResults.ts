@@ -2,6 +2,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { MAX_TOOL_RESULT_CHARS } from '../../limits.ts';
+import { takeUpTools } from '../../turn/takeUpTools.ts';
 import type { TurnHooks } from '../../turn/hooks.ts';
 import type { Turn, TurnToolCall, TurnToolResult } from '../../turn/turn.ts';
 import { renderReuseNudge } from '../repeats/notices.ts';
@@ -35,7 +36,10 @@ export const fetchedRecords: TurnHooks = {
     log.debug({ tool: call.name, route, collection, count }, 'Fetched data kept');
     const reader = route === 'evidence' ? 'read_evidence' : 'query_records';
     if (route !== 'empty' && !canReadWith(turn, reader)) return;
-    result.forModel = withHandle(result, outcome);
+    const told = withHandle(result, outcome);
+    result.forModel = told;
+    // Whoever is told to read on has to have the tool in his list.
+    if (route !== 'empty' && 'hint' in told) takeUpTools(turn, [reader], []);
     if (route === 'staged_records' && collection) noticeRepeat(turn, call, collection);
   },
 };
