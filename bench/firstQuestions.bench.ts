@@ -1,9 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { and, eq } from 'drizzle-orm';
 import { authoringSessionService } from '#main/authoring/index.ts';
 import { storeNamedCredential } from '#main/connections/vault/namedCredentials.ts';
 import { executionEngine } from '#main/contracts/engine.ts';
-import { agents, getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { agents, getDb, hooks, playbooks, runSteps, timestamp, workflowRuns } from '#main/db/index.ts';
 import { startRun } from '#main/engine/index.ts';
+import { eventBus } from '#main/lib/index.ts';
 import { installSolutionPack, waitForPackConnections } from '#main/packs/installPack.ts';
 import { startRfpScan } from '#main/programs/rfp/index.ts';
 import { createFromIntent, startRoomSetup } from '#main/rooms/setup/index.ts';
@@ -23,6 +25,7 @@ import type { Figure } from './measuring.ts';
 const TOKEN_CHARS = 4;
 const PATIENCE_MS = 60_000;
 const NOWHERE = 'http://127.0.0.1:1';
+const PLAYBOOK = 'reminders';
 const WORK = 'Every Monday, write a friendly reminder to each customer whose invoice is late.';
 
 async function until<Value>(what: string, read: () => Value | undefined | false): Promise<Value> {
@@ -39,7 +42,7 @@ async function say(sessionId: string, content: string): Promise<void> {
 }
 
 async function startWorkflow(): Promise<void> {
-  const [playbookId, now] = ['reminders', timestamp()];
+  const [playbookId, now] = [PLAYBOOK, timestamp()];
   getDb()
     .insert(playbooks)
     .values({
@@ -52,6 +55,33 @@ async function startWorkflow(): Promise<void> {
     })
     .run();
   executionEngine.startRun((await startRun({ workspaceId, playbookId })).runId);
+}
+
+/** The same work by its schedule, after a run that has looked into the mail and found nothing new. */
+async function lookAgain(): Promise<void> {
+  const ofWork = eq(workflowRuns.playbookId, PLAYBOOK);
+  const run = await until('no end of the first look', () =>
+    getDb()
+      .select()
+      .from(workflowRuns)
+      .where(and(ofWork, eq(workflowRuns.status, 'completed')))
+      .get(),
+  );
+  const found = { headline: '', teaser: '', highlights: [], silent: true, kind: 'brief' } as const;
+  getDb().update(workflowRuns).set({ runSummary: found }).where(ofWork).run();
+  const search = { tool: 'mcp_gmail_gmail_search', output: {}, id: 's', durationMs: 1, outcome: 'ok' };
+  getDb()
+    .update(runSteps)
+    .set({ eventLog: [{ type: 'tool_result', ...search }] })
+    .where(eq(runSteps.runId, run.id))
+    .run();
+  const schedule = { type: 'schedule', config: { cron: '*/15 * * * *' }, createdAt: timestamp() } as const;
+  const action = { type: 'run_playbook', playbookId: PLAYBOOK } as const;
+  getDb()
+    .insert(hooks)
+    .values({ id: PLAYBOOK, workspaceId, name: 'Reminders', ...schedule, action, playbookId: PLAYBOOK })
+    .run();
+  eventBus.emit({ type: 'schedule.triggered', hookId: PLAYBOOK });
 }
 
 function describeWorkflow(): Promise<void> {
@@ -147,6 +177,7 @@ export async function run(): Promise<Figure[]> {
       newShare('new to a cache in the second question of a chat', second, 10),
       newShare('new to a cache in the first question of the next chat', next, 30),
       size("a workflow's run", await firstQuestion(startWorkflow), 8_000),
+      size('its next look, after one that found nothing new', await firstQuestion(lookAgain), 3_000),
       size('the planner', await firstQuestion(describeWorkflow), 16_000),
       size(
         "a room's interview",

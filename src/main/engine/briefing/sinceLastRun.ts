@@ -11,6 +11,10 @@ import type { RunRow } from '../runs.ts';
 const SEEN_IN = 'What earlier runs have seen is in the stream ';
 const SEEN_TOOLS = new Set(['filter_unseen', 'mark_seen']);
 
+/** In a few words: a model's own cost five times as much as those that it reads. */
+const WHEN_SILENT =
+  'When nothing is new and the goal wants no report of that, your whole answer is `{ "silent": true }`.';
+
 /**
  * What standing work in plain words has to catch up on. Its instructions say "the last 3 days", and after a week in
  * which the computer was off, or a source did not answer, a customer's mail would be older than that.
@@ -27,6 +31,7 @@ export function sinceLastRun(run: RunRow): string | undefined {
     `The last complete run began on ${inWords(last.startTime)}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
     ...unreadLines(last),
     streams.length > 0 && `${SEEN_IN}${streams.join(', ')}.`,
+    WHEN_SILENT,
   ];
   return ['# Since the last run', ...lines].filter(Boolean).join('\n');
 }

@@ -45,7 +45,8 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const whyNot = toolDenier(task);
   const isAllowed = ({ name }: { name: string }) => !whyNot(name);
   const named = namedByTask(task);
-  const takenUp = recallTakenUp(task);
+  // What a look has taken up for something that it found, the next one can do without.
+  const takenUp = task.toolsOfLastLook ? [] : recallTakenUp(task);
 
   const builtIn = builtInToolsFor(task).filter(isAllowed);
   const isChosen = isChosenFor(task, desks);
