@@ -119,8 +119,11 @@ async function report(
     !reasonAgainstBriefing(briefing);
   if (status === 'completed') callAllDone(runId);
   if (isTold) await publishFeed(briefing);
-  // Whoever was asked for the card has summed the run up too, or could not.
-  if (known || !isTold) await summarizeRun({ ...finished, preauthored: known });
+  // Whoever was asked for the card has summed the run up too. Without an answer, its first words tell what it has found.
+  const own = isTold && !known && !summaryOfRun(finished) ? firstLines(content) : undefined;
+  if (own) await publishFeed({ ...briefing, runSummary: own });
+  const preauthored = known ?? own;
+  if (preauthored || !isTold) await summarizeRun({ ...finished, preauthored });
 }
 
 /** Home has a card for what holds the schedule, which does what this run has missed once that has gone. */

@@ -184,14 +184,17 @@ it.each([
   await expect.poll(() => readRun(runId)?.runSummary).toMatchObject({ silent: true });
 });
 
-it('tells of a run in its own words once the budget is used up', async () => {
+it.each([
+  ['the budget is used up', '1'],
+  ['no model answers', ''],
+])('tells of a run in its own words when %s', async (_, budget) => {
   const runId = storeQueuedRun({ status: 'completed', playbookName: 'Digest' });
   const spent = { id: 'spent', workspaceId: 'default', model: 'm', inputTokens: 1, outputTokens: 1, cost: 5 };
   getDb()
     .insert(llmUsage)
     .values({ ...spent, createdAt: timestamp() })
     .run();
-  upsertSetting('default', 'monthly_budget_usd', '1');
+  upsertSetting('default', 'monthly_budget_usd', budget);
   const content = '## Two bills are due\n\n- **Acme**: $380\n- Water: $40';
   const run = readRun(runId)!;
   afterRun({
