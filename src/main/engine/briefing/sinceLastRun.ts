@@ -5,6 +5,7 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { bareToolName } from '#shared/toolNames.ts';
 import { lastRunThatRead } from '../checks/lastCompleteRun.ts';
 import { unreadIn } from '../checks/unreadSources.ts';
+import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import type { RunRow } from '../runs.ts';
 
@@ -31,9 +32,15 @@ export function sinceLastRun(run: RunRow): string | undefined {
     `The last complete run began on ${inWords(last.startTime)}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
     ...unreadLines(last),
     streams.length > 0 && `${SEEN_IN}${streams.join(', ')}.`,
-    WHEN_SILENT,
+    mayBeSilent(run) && WHEN_SILENT,
   ];
   return ['# Since the last run', ...lines].filter(Boolean).join('\n');
+}
+
+/** An answer that has to hold something says so also when it has found nothing. */
+function mayBeSilent(run: RunRow): boolean {
+  const { successCriteria, taskConfig } = readPreparedPlaybook(run);
+  return !successCriteria?.length && !taskConfig?.silenceWhenUnchanged;
 }
 
 const inWords = (time: string): string =>
