@@ -8,6 +8,8 @@ import { bestFirst, type Found, normalizeFtsRanks, rrfMerge } from './ranking.ts
 const IN_TEXT = 1;
 export const IN_TITLE = 1.4;
 const BY_RELATED_WORD = 0.75;
+/** For "R-1040" a row with some other 1040. It needs more than that to be a match. */
+const BY_BARE_NUMBER = 0.4;
 
 const ROLE_WEIGHTS = { name: 1.5, year: 1.5, word: 1, light: 0.25 };
 /** A word that no row holds speaks against all of them, but, unlike a name, may be a mere turn of phrase. */
@@ -115,7 +117,8 @@ export class TermSearch {
       };
       this.#inTitles.set(term, find(term.forms, IN_TEXT));
       const holders = hits.size;
-      if (broaden && term.related.length > 0) find(term.related.map(formsOf).join(' OR '), BY_RELATED_WORD);
+      const related = /\d/.test(term.word) ? BY_BARE_NUMBER : BY_RELATED_WORD;
+      if (broaden && term.related.length > 0) find(term.related.map(formsOf).join(' OR '), related);
       const unknown = term.role === 'name' ? 1 : UNKNOWN_RARITY;
       this.#rarities.set(term, hits.size > 0 ? rarity(holders || hits.size, rows) : unknown);
     }

@@ -22,8 +22,8 @@ export interface Term {
   related: string[];
 }
 
-/** Numbers with their separators, else runs of letters and digits. */
-const WORD = /\d+(?:[.,]\d+)+|[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu;
+/** Numbers with their separators and what ticket and invoice numbers begin with, else runs of letters and digits. */
+const WORD = /\p{Lu}{1,5}(?:-\d+)*-\d{3,}(?![\p{L}\p{N}])|\d+(?:[.,]\d+)+|[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu;
 
 /** What a text asks about. Empty for small talk. */
 export function queryTerms(query: string): Term[] {
@@ -48,7 +48,7 @@ export function queryTerms(query: string): Term[] {
       role,
       mayBeName: !isLight && opensSentence && /^\p{Lu}/u.test(written),
       forms: formsOf(word),
-      related: relatedTo(stem),
+      related: PREFIXED_NUMBER.test(word) ? [word.replace(PREFIXED_NUMBER, '')] : relatedTo(stem),
     });
   }
   const terms = [...byStem.values()];
@@ -87,6 +87,9 @@ const withStems = (groups: readonly (readonly string[])[]) =>
   groups.map((words) => words.map((word) => ({ word, stem: stemOf(word) })));
 const irregularGroups = withStems(IRREGULAR_FORMS);
 const relatedGroups = withStems(RELATED_WORDS);
+
+/** Ticket "R-1040" has nothing to do with a price of $1,040, while "INV-1040" may be invoice 1040. */
+const PREFIXED_NUMBER = /^\p{Ll}+-(?=\d)/u;
 
 const SMALL_NUMBER = /^\d{1,2}$/;
 const YEAR = /^(?:19|20)\d\d$/;
@@ -145,7 +148,14 @@ function numberForms(word: string): string[] {
   const plain = withoutSeparators(word);
   const grouped = plain.replace(/^\d{4,}/, (digits) => digits.replaceAll(/\B(?=(?:\d{3})+$)/g, ','));
   const spaced = word.replaceAll(/(?<=\d)(?=\p{L})|(?<=\p{L})(?=\d)/gu, ' ');
-  return [word, plain, grouped, spaced, ...(IRREGULAR_FORMS.find((forms) => forms.includes(word)) ?? [])];
+  return [
+    word,
+    plain,
+    grouped,
+    spaced,
+    word.replace(PREFIXED_NUMBER, (prefix) => prefix.slice(0, -1)),
+    ...(IRREGULAR_FORMS.find((forms) => forms.includes(word)) ?? []),
+  ];
 }
 
 const irregularForms = (stem: string) =>

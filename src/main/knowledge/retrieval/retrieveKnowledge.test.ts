@@ -56,6 +56,13 @@ it('brings the newest paper of a series with an older one that was found, unless
   expect(await found('Who cleaned our glazing in January?')).toEqual(['Notes, January 2026']);
 });
 
+it('takes a ticket number for no other number, but finds an invoice that is called by its number alone', async () => {
+  addMemory('ticket', 'Ticket R-1047 waits for a tube.');
+  for (const question of ['Is R-1047 ready?', 'Is R1047 ready?'])
+    expect(await answers(question)).toEqual(['ticket: Ticket R-1047 waits for a tube.']);
+  expect(await told('What did invoice INV-1047 come to?')).toContain('$4,860.00');
+});
+
 describe("an owner's questions", () => {
   it.each([
     ['How much do banners cost?', '$8 per square foot'],
