@@ -155,7 +155,7 @@ export {
 export { tellClaims } from './retrieval/tellClaims.ts';
 export { type RelevantKnowledge, retrieveKnowledge } from './retrieval/retrieveKnowledge.ts';
 export { isMemoryOn, isMemoryTrue } from './retrieval/switchedOn.ts';
-export { retrieveRelevantContext } from './retrieval/retrieveRelevantContext.ts';
+export { type IsWanted, retrieveRelevantContext } from './retrieval/retrieveRelevantContext.ts';
 export {
   retrieveWritingContext,
   standingKnowledge,

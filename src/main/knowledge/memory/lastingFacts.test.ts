@@ -38,6 +38,18 @@ it('tells every piece of work what the owner has forbidden, and the rest as far 
   ]);
 });
 
+it('tells once what was kept again and again', () => {
+  tell('Riverton pays by the tenth.');
+  tell('The van is in the yard.');
+  for (let week = 0; week < 9; week++) tell('Customers are told by phone.');
+  const told = factsFor('w', { matter: 'Good morning', most: 4 }).map(memoryText);
+  expect(told).toEqual([
+    'Customers are told by phone.',
+    'The van is in the yard.',
+    'Riverton pays by the tenth.',
+  ]);
+});
+
 it('takes no year and no round sum for a matter', () => {
   const facts = ['The roof was painted in 2026.', 'Hana lent us 1500.', 'Order 4471 waits for Petra.'];
   for (const fact of facts) tell(fact);

@@ -36,15 +36,21 @@ function tellingStems(text: string): Set<string> {
 }
 
 const MOST_KEPT = 2000;
-const stemsByContent = new Map<string, ReadonlySet<string>>();
+const readByContent = new Map<string, { words: string; stems: ReadonlySet<string> }>();
 
 /** Kept, since every turn compares all facts with its matter. */
-function stemsOf(fact: MemoryItem): ReadonlySet<string> {
-  const stems = stemsByContent.get(fact.content) ?? tellingStems(memoryText(fact));
-  if (stemsByContent.size >= MOST_KEPT) stemsByContent.clear();
-  stemsByContent.set(fact.content, stems);
-  return stems;
+function read(fact: MemoryItem) {
+  let known = readByContent.get(fact.content);
+  if (!known) {
+    const words = oneLine(memoryText(fact));
+    known = { words, stems: tellingStems(words) };
+    if (readByContent.size >= MOST_KEPT) readByContent.clear();
+    readByContent.set(fact.content, known);
+  }
+  return known;
 }
+
+const stemsOf = (fact: MemoryItem): ReadonlySet<string> => read(fact).stems;
 
 const shareIn = (said: ReadonlySet<string>, stems: ReadonlySet<string>): number =>
   stems.size === 0 ? 0 : stems.intersection(said).size / stems.size;
@@ -154,6 +160,15 @@ export const factsSince = (
     ),
   ).slice(0, MOST_SINCE);
 
+/** A sentence that was kept again, by each run of a workflow for example, is told once: on its newest day. */
+function withoutCopies(facts: readonly MemoryItem[]): MemoryItem[] {
+  const told = new Set<string>();
+  return facts.filter((fact) => {
+    const words = `${fact.forbids} ${read(fact).words}`;
+    return !told.has(words) && told.add(words);
+  });
+}
+
 interface FactsWanted {
   /** What the work is about, in any words. */
   matter: string;
@@ -175,7 +190,7 @@ export function factsFor(
   workspaceId: string,
   { matter, most, isPrivate, mayUse = () => true }: FactsWanted,
 ): MemoryItem[] {
-  const facts = trustedFacts(workspaceId, isPrivate).filter(mayUse);
+  const facts = withoutCopies(trustedFacts(workspaceId, isPrivate).filter(mayUse));
   if (facts.length <= most) return facts;
   const worthiest = (some: readonly MemoryItem[], limit: number) =>
     [...new Set([...closestTo(matter, some).slice(0, limit / 2), ...some])].slice(0, limit);

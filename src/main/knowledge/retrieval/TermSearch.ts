@@ -90,14 +90,20 @@ export class TermSearch {
   readonly #table: string;
   readonly #broaden: boolean;
   readonly #isNamedByWork: boolean;
+  readonly #isWanted: (id: string) => boolean;
 
   /** Without `broaden`, a row must hold every term, and in the question's own words. */
-  constructor(kind: SearchedKind, terms: readonly Term[], broaden = true) {
+  constructor(
+    kind: SearchedKind,
+    terms: readonly Term[],
+    { broaden = true, isWanted = () => true }: { broaden?: boolean; isWanted?: (id: string) => boolean } = {},
+  ) {
     const tables = kind === 'topic_entry' ? TOPIC_TABLES : FTS_TABLE_MAP[kind];
     if (!tables) throw new Error(`No full-text index for ${kind}`);
     this.#index = tables.index;
     this.#table = tables.table;
     this.#broaden = broaden;
+    this.#isWanted = isWanted;
     this.#isNamedByWork = kind === 'knowledge_doc' || kind === 'skill';
     const sqlite = getSqlite();
     const rows = sqlite.prepare<[], number>(`SELECT count(*) FROM ${tables.table}`).pluck().get() ?? 0;
@@ -218,7 +224,7 @@ export class TermSearch {
           continue;
         }
         const id = ids.get(rowid);
-        if (id !== undefined) pool.push({ id, rowid, score: share });
+        if (id !== undefined && this.#isWanted(id)) pool.push({ id, rowid, score: share });
       }
     }
     return pool.slice(0, most);
@@ -227,6 +233,8 @@ export class TermSearch {
   /** The index's own ranks, which know how often a row holds the words and how long it is. */
   #ranks(pool: readonly Row[]): FtsMatch[] {
     if (pool.length < 2) return pool.map(({ id }) => ({ id, rank: -1 }));
+    const places = new Map(pool.map(({ id }, place) => [id, place]));
+    const placeOf = ({ id }: FtsMatch) => places.get(id) ?? 0;
     const held = new Set(pool.flatMap(({ rowid }) => this.termsIn(rowid)));
     const anyTerm = [...held].flatMap(({ forms, related }) => [forms, ...related.map(formsOf)]).join(' OR ');
     // Without the plus the index would be searched anew for each row.
@@ -235,7 +243,7 @@ export class TermSearch {
         `SELECT id, rank FROM ${this.#index}(?) WHERE +rowid IN (SELECT value FROM json_each(?))`,
       )
       .all(anyTerm, JSON.stringify(pool.map(({ rowid }) => rowid)))
-      .toSorted((a, b) => a.rank - b.rank);
+      .toSorted((a, b) => a.rank - b.rank || placeOf(a) - placeOf(b));
   }
 }
 

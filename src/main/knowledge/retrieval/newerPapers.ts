@@ -23,6 +23,12 @@ const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N
 /** What tells one paper of a series from the others: "v2", "2026", "March". */
 const isCount = (word: string): boolean => /\p{N}/u.test(word) || MONTHS.has(word);
 
+/** The title without what tells one paper of a series from the others. */
+export const seriesName = (title: string): string =>
+  wordsOf(title)
+    .filter((word) => !isCount(word))
+    .join(' ');
+
 /**
  * Adds to each paper that was found the newest one of its series, which may have changed the answer in words that nobody
  * asked with: "Notes 2026-11-16" to "Notes 2026-01-12". Whoever asks for the older one by its date or number wants that.
@@ -46,7 +52,7 @@ export function withNewerPapers<Paper extends Found>(
     .all()
     .filter((paper) => !isGuideline(paper));
   const seriesOf = (paper: (typeof papers)[number]): string =>
-    JSON.stringify([paper.folder, ...wordsOf(paper.title).filter((word) => !isCount(word))]);
+    JSON.stringify([paper.folder, seriesName(paper.title)]);
   const all = Map.groupBy(papers, seriesOf);
   const asked = new Set(wordsOf(query));
 

@@ -4,6 +4,7 @@ import { type GraphItem, type GraphOptions, knowledgeRetriever } from './knowled
 import type { RerankOptions } from './rerankCandidates.ts';
 import {
   type ContextLimits,
+  type IsWanted,
   emptyContext,
   type RelevantContext,
   retrieveRelevantContext,
@@ -19,6 +20,7 @@ export interface KnowledgeRequest extends Omit<GraphOptions, 'limit'> {
   includeGraph?: boolean;
   rerankOptions?: RerankOptions;
   limits?: ContextLimits & { graph?: number };
+  isWanted?: IsWanted;
 }
 
 export interface RelevantKnowledge extends RelevantContext {
@@ -29,12 +31,12 @@ export interface RelevantKnowledge extends RelevantContext {
 
 /** All that the workspace knows about a query. Never fails: see `status`. */
 export async function retrieveKnowledge(request: KnowledgeRequest): Promise<RelevantKnowledge> {
-  const { workspaceId, query, rerankOptions, limits = {}, pinnedIds, agentId } = request;
+  const { workspaceId, query, rerankOptions, limits = {}, isWanted, pinnedIds, agentId } = request;
   let graphEnabled = false;
   try {
     graphEnabled = request.includeGraph ?? getKnowledgeFlag(workspaceId, 'knowledge.retrieverV2');
     const [context, graph] = await Promise.all([
-      retrieveRelevantContext(query, workspaceId, rerankOptions, limits),
+      retrieveRelevantContext(query, workspaceId, rerankOptions, limits, isWanted),
       graphEnabled
         ? knowledgeRetriever.retrieve(workspaceId, query, { limit: limits.graph, pinnedIds, agentId })
         : undefined,

@@ -166,7 +166,8 @@ test('what matches stands in the notes whole while it is short; agents that can 
   addFile('long', ['Refunds', 'Returns'].map((title) => `# ${title}\n${'x'.repeat(7000)}`).join('\n'), {
     folder: 'Guidelines',
   });
-  addDocument('d', 'y'.repeat(3001));
+  const noted = `${'y'.repeat(2000)} refunds of 2026 ${'y'.repeat(984)}`;
+  addDocument('d', noted);
   addFile('unrelated', 'We close at five.');
   const question = 'Is the Doc right about the prices of 2026 and our Refunds?';
 
@@ -175,10 +176,14 @@ test('what matches stands in the notes whole while it is short; agents that can 
 These items matched your query. Use get_entity(entityType, id) to load full content before answering.
 - [context_file] "Prices 2026" [id:linked-page] (0 chars) [linked-url — use fetch_linked_content to read] — `);
   expect(lazy.notes).toContain(
-    '- [guideline] "File long" [id:long] (14021 chars, 4 sections — get_entity returns an outline; then read a section or query it) — Covers: Refunds; Returns\n- [artifact] "Doc d" [id:d] (note, 3001 chars)',
+    '- [guideline] "File long" [id:long] (14021 chars, 4 sections — get_entity returns an outline; then read a section or query it) — Covers: Refunds; Returns (of ',
+  );
+  // The words that match may be all that is needed.
+  expect(lazy.notes).toMatch(
+    /- \[artifact\] "Doc d" \[id:d\] \(note, 3001 chars\) \(of [\d-]{10}: "…y+ refunds of 2026 y+…"\)/,
   );
   expect(lazy.notes).toMatch(/## File short\n\(Last changed on [\d-]{10}\.\)\nPrices of 2026/);
-  expect(lazy.notes).not.toContain('xxxx');
+  expect(lazy.notes).not.toContain('x'.repeat(200));
   expect(lazy.notes).not.toContain('The owner gave you');
 
   // A chat without tools, and an agent whose tools do not hold the one that reads.
@@ -188,8 +193,9 @@ These items matched your query. Use get_entity(entityType, id) to load full cont
     expect(notes).not.toContain('We close at five.');
     expect(notes).not.toContain('# Relevance Hints');
     expect(notes).toMatch(/## File short\n\(Last changed on [\d-]{10}\.\)\nPrices of 2026/);
+    expect(notes).toMatch(/## Doc d \(note\)\n\(Last changed on [\d-]{10}\.\)\ny/);
     expect(notes).toContain(
-      `## Doc d (note)\n${'y'.repeat(3000)}\n… (truncated — use get_entity with entityType="artifact" and id="d" to read the full content)`,
+      `${noted.slice(0, 3000)}\n… (truncated — use get_entity with entityType="artifact" and id="d" to read the full content)`,
     );
     expect(contextItems).toHaveLength(lazy.contextItems.length);
   }
@@ -211,6 +217,40 @@ test('what was written since stands beside an older paper that the message has f
   const conversationHistory = [{ role: 'user', content: withNotes(asked.notes, 'What?') }] as never;
   expect((await build({ conversationHistory }, 'And the farrier?')).notes).not.toContain('$155');
   expect((await build({}, 'Good morning')).notes).not.toContain('$155');
+});
+
+test('a sentence is told once, whoever has kept it', async () => {
+  const sentence = 'Repairs are ready on Fridays.';
+  addFile('house', sentence);
+  const kept = { workspaceId: 'w', source: 'chat', type: 'episodic' as const, createdAt: now };
+  getDb()
+    .insert(memoryItems)
+    .values([
+      { ...kept, id: 'copy', content: sentence },
+      { ...kept, id: 'own', content: 'Repairs of bells are ready at once.' },
+      { ...kept, id: 'told again', content: 'Repairs need a deposit.' },
+      { ...kept, id: 'told', content: 'Repairs need a deposit.', type: 'preference' },
+    ])
+    .run();
+  const { notes } = await build({}, 'When are repairs ready?');
+  const times = (text: string) => notes.split(text).length - 1;
+  expect([sentence, 'bells are ready', 'need a deposit'].map(times)).toEqual([1, 1, 1]);
+});
+
+test('a room finds its own paper behind many better ones that are not for it', async () => {
+  addFile('own', 'The glazing is cleaned in May.');
+  for (let i = 0; i < 12; i++) addFile(`other${i}`, `Glazing ${i}: who cleans it`, { title: 'Our glazing' });
+  onTestFinished(
+    standIn(programRooms, {
+      getProgramRoomAccessSet: () => ({ connectionIds: new Set<string>(), entityIds: {} }),
+      programRoomCanReadEntity: (_, type, id) => type === 'context_file' && id === 'own',
+      programModuleTools: () => ({ allows: () => true }),
+    }),
+  );
+  onTestFinished(standIn(roomPrograms, { roomBriefing: () => '' }));
+  const { notes } = await build({ roomScope: { roomId: 'r', programId: 'p' } }, 'Who cleans our glazing?');
+  expect(notes).toContain('cleaned in May');
+  expect(notes).not.toContain('who cleans it');
 });
 
 test('a fact from the graph reaches the turn that asks about it, unless the owner has left it out', async () => {

@@ -1,10 +1,11 @@
 import { whenTold } from '#main/knowledge/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
+import { documentText } from '../material/documents.ts';
 import type { TurnMemory } from '../material/memories.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
-import { isShown, knowledgeDocText } from './textLayers.ts';
+import { isDocumentShown, isOf, isShown, knowledgeDocText } from './textLayers.ts';
 
 interface Remembered extends Pick<LoadedContextItem, 'id' | 'reason' | 'score'> {
   kind?: 'agent_memory';
@@ -71,9 +72,18 @@ const standsInPrompt = (draft: PromptDraft, paperIds: readonly string[] = []): b
     ),
   );
 
-/** What earlier work has left about the matter. */
-export const foundMemoryLayer = (draft: PromptDraft): string =>
-  list(draft, '# What you remember of this', [
+/** The papers and documents that stand in the same notes. */
+const textsBeside = (draft: PromptDraft): string[] => [
+  ...draft.material.contextFiles
+    .filter((file) => isOf('chosen')(file) && isShown(draft, file, knowledgeDocText, SHORT_PAPER_CHARS))
+    .map(({ id }) => knowledgeDocText(id)),
+  ...draft.material.documents.filter((document) => isDocumentShown(draft, document)).map(documentText),
+];
+
+/** What earlier work has left about the matter, but for what the papers say in the same words. */
+export function foundMemoryLayer(draft: PromptDraft): string {
+  const texts = textsBeside(draft);
+  const found = [
     ...draft.material.memories
       .filter(
         (memory) => memory.why === 'relevant' && (draft.request.loading === 'full' || !isLongMemory(memory)),
@@ -88,7 +98,13 @@ export const foundMemoryLayer = (draft: PromptDraft): string =>
         score,
         reason: 'semantic' as const,
       })),
-  ]);
+  ];
+  return list(
+    draft,
+    '# What you remember of this',
+    found.filter(({ content }) => !texts.some((text) => text.includes(content))),
+  );
+}
 
 /** Each is noted with the id to trace it by. */
 function list(

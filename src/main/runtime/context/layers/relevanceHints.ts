@@ -1,8 +1,16 @@
 import { inArray } from 'drizzle-orm';
 import { getDb, knowledgeDocs } from '#main/db/index.ts';
-import { describeDoc, FULL_READ_CHARS } from '#main/knowledge/index.ts';
+import {
+  bestWindow,
+  dayOfDoc,
+  describeDoc,
+  FULL_READ_CHARS,
+  readingModelFor,
+} from '#main/knowledge/index.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS, SHORT_RULE_CHARS } from '../limits.ts';
 import type { Reason } from '../material/choose.ts';
+import { documentText } from '../material/documents.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import { isLongMemory } from './memory.ts';
@@ -13,8 +21,13 @@ const HEADING = `# Relevance Hints
 These items matched your query. Use get_entity(entityType, id) to load full content before answering.
 `;
 
+const PASSAGE_CHARS = 160;
+
 /** The hints stand for what the layers of these kinds would hold. */
 const CAP = Object.values(LAYER_CAPS).reduce((sum, cap) => sum + cap, -LAYER_CAPS.principles);
+
+/** From which day a thing is, and which words of it have matched. */
+type Found = (time: string, why: Reason, read: () => string) => string;
 
 interface Hint {
   kind: string;
@@ -31,28 +44,32 @@ export function relevanceHintsLayer(draft: PromptDraft): string {
   const documents = material.documents.filter((document) => !isDocumentShown(draft, document));
   const isHidden = (read: (id: string) => string, shortChars: number) => (row: { id: string; why: Reason }) =>
     !isShown(draft, row, read, shortChars);
+  // It may have been found by a mere number, and opening it costs more than seeing that.
+  const found: Found = (time, why, read) => {
+    const passage = why === 'relevant' ? bestWindow(read(), request.query, PASSAGE_CHARS) : '';
+    return ` (of ${time.slice(0, 10)}${passage && `: "${oneLine(passage)}"`})`;
+  };
   const hints: Hint[] = [
-    ...fileHints('context_file', contextFiles.filter(isHidden(knowledgeDocText, SHORT_PAPER_CHARS))),
-    ...fileHints('guideline', guidelines.filter(isHidden(knowledgeDocText, SHORT_RULE_CHARS))),
-    ...documents.map(({ id, name, type, content, score }) => ({
-      kind: 'artifact',
-      name,
-      score,
-      line: `[id:${id}] (${type}, ${content.length} chars)`,
-    })),
+    ...fileHints('context_file', contextFiles.filter(isHidden(knowledgeDocText, SHORT_PAPER_CHARS)), found),
+    ...fileHints('guideline', guidelines.filter(isHidden(knowledgeDocText, SHORT_RULE_CHARS)), found),
+    ...documents.map((document) => {
+      const { id, name, type, content, why, lastModified, score } = document;
+      const rest = found(lastModified, why, () => documentText(document));
+      return { kind: 'artifact', name, score, line: `[id:${id}] (${type}, ${content.length} chars)${rest}` };
+    }),
     ...todos.map(({ id, title, priority, dueDate, description, score }) => ({
       kind: 'todo',
       name: title,
       score,
       line: `[id:${id}] [${priority}]${dueDate ? ` (due ${dueDate})` : ''} — ${excerpt(description, 80)}`,
     })),
-    ...memories.filter(isLongMemory).map(({ id, title, content, score }) => {
+    ...memories.filter(isLongMemory).map(({ id, title, content, why, createdAt, score }) => {
       const text = storedText(content);
       return {
         kind: 'memory',
         name: title || excerpt(text, 40),
         score,
-        line: `[id:${id}] — ${excerpt(text, 80)}`,
+        line: `[id:${id}] — ${excerpt(text, 80)}${found(createdAt, why, () => text)}`,
       };
     }),
     ...skills.filter(isHidden(instructionsOf, SHORT_RULE_CHARS)).map(({ id, name, description, score }) => ({
@@ -71,7 +88,11 @@ export function relevanceHintsLayer(draft: PromptDraft): string {
   return lines.length > 0 ? budget.fit(HEADING + lines.join('\n'), CAP) : '';
 }
 
-function fileHints(kind: 'context_file' | 'guideline', files: readonly KnowledgeFile[]): Hint[] {
+function fileHints(
+  kind: 'context_file' | 'guideline',
+  files: readonly KnowledgeFile[],
+  found: Found,
+): Hint[] {
   if (files.length === 0) return [];
   const ids = files.map(({ id }) => id);
   const docs = new Map(
@@ -82,13 +103,15 @@ function fileHints(kind: 'context_file' | 'guideline', files: readonly Knowledge
       .all()
       .map((doc) => [doc.id, doc]),
   );
-  return files.flatMap(({ id, title, sourceUrl, score }) => {
+  return files.flatMap(({ id, title, sourceUrl, why, score }) => {
     const doc = docs.get(id);
     if (!doc) return [];
     const { shape, about } = describe(doc);
     const link =
       kind === 'context_file' && sourceUrl ? ' [linked-url — use fetch_linked_content to read]' : '';
-    return [{ kind, name: title, score, line: `[id:${id}] (${shape})${link} — ${excerpt(about, 160)}` }];
+    const rest = found(dayOfDoc(doc), why, () => readingModelFor(doc).text);
+    const line = `[id:${id}] (${shape})${link} — ${excerpt(about, 160)}${rest}`;
+    return [{ kind, name: title, score, line }];
   });
 }
 

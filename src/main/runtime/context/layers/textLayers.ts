@@ -126,11 +126,15 @@ export function relevantDocumentsLayer(draft: PromptDraft): string {
   return budget.fit(joinBlocks('# Relevant Documents', blocks, cap), cap);
 }
 
+/** Beside what was only found: of two that disagree the newer one holds. */
+export const whenFound = (why: Reason, time: string): string =>
+  why === 'relevant' ? `(Last changed on ${time.slice(0, 10)}.)\n` : '';
+
 function documentBlock(document: TurnDocument, mark: string): string {
-  const { id, name, type } = document;
+  const { id, name, type, why, lastModified } = document;
   const text = documentText(document);
   const isWhole = type === 'spreadsheet' || text.length <= MAX_ARTIFACT_CHARS;
-  return `## ${name} (${type})${mark}\n${byWhom(id)}${isWhole ? text : `${text.slice(0, MAX_ARTIFACT_CHARS)}\n${readOn('artifact', id)}`}`;
+  return `## ${name} (${type})${mark}\n${whenFound(why, lastModified)}${byWhom(id)}${isWhole ? text : `${text.slice(0, MAX_ARTIFACT_CHARS)}\n${readOn('artifact', id)}`}`;
 }
 
 /** The owner's to-dos that the turn is about, for agents that cannot read them on demand. */

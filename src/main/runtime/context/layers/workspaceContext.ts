@@ -4,7 +4,16 @@ import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import type { KnowledgeFile } from '../material/knowledgeFiles.ts';
 import { countKnowledgeUse } from './countKnowledgeUse.ts';
 import type { PromptDraft } from './PromptDraft.ts';
-import { byWhom, isOf, isShown, joinBlocks, knowledgeDocText, titled, type Part } from './textLayers.ts';
+import {
+  byWhom,
+  isOf,
+  isShown,
+  joinBlocks,
+  knowledgeDocText,
+  titled,
+  whenFound,
+  type Part,
+} from './textLayers.ts';
 
 /** The owner's knowledge files. */
 export function workspaceContextLayer(draft: PromptDraft, part: Part): string {
@@ -33,7 +42,6 @@ function fileBlock(file: KnowledgeFile, isLazy: boolean): string {
         title,
         text,
         id.startsWith(USER_PROFILE_DOC_ID) ? 'The owner about themselves' : title,
-        // Of two that disagree the newer one holds.
-        `${why === 'relevant' ? `(Last changed on ${dayOfDoc(file)}.)\n` : ''}${byWhom(id)}`,
+        whenFound(why, dayOfDoc(file)) + byWhom(id),
       );
 }

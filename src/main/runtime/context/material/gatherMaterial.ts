@@ -1,7 +1,8 @@
 import { and, desc, eq, inArray } from 'drizzle-orm';
-import { getDb, guidelines, skills, todos } from '#main/db/index.ts';
+import { getDb, guidelines, knowledgeDocs, skills, todos } from '#main/db/index.ts';
 import {
   type Found,
+  type IsWanted,
   type LaterPapers,
   papersAfterFound,
   type RelevantKnowledge,
@@ -10,7 +11,7 @@ import {
 import { choose, scoresOf, type Chosen, type Reason } from './choose.ts';
 import { chooseDocuments, type TurnDocument } from './documents.ts';
 import { chooseKnowledgeFiles, type KnowledgeFiles } from './knowledgeFiles.ts';
-import { chooseMemories, type TurnMemories } from './memories.ts';
+import { chooseFacts, chooseMemories, type TurnMemories, type TurnMemory } from './memories.ts';
 import { matchNames, nameMatcher } from './nameMatcher.ts';
 import { pinnedKnowledgeMemories, type PinnedKnowledge } from './pinnedKnowledge.ts';
 import { idsOfType, type PromptRequest } from './PromptRequest.ts';
@@ -35,7 +36,15 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
   const { workspaceId, agentId } = task;
   const pinnedIds = agent?.linkedKnowledgeIds ?? [];
   const rerankOptions = { abstainOnNoRelevant: true, isPrivate: task.private };
-  const relevant = await retrieveKnowledge({ workspaceId, query, agentId, pinnedIds, rerankOptions });
+  const facts = chooseFacts(request);
+  const relevant = await retrieveKnowledge({
+    workspaceId,
+    query,
+    agentId,
+    pinnedIds,
+    rerankOptions,
+    isWanted: wantedBeside(request, facts),
+  });
 
   const skills = chooseSkills(request, relevant.skills);
   // What a skill works with comes with it.
@@ -57,7 +66,8 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
     skills,
     documents: chooseDocuments(request, relevant.artifacts, resourceIds('artifact')),
     todos: chooseTodos(request),
-    ...chooseMemories(request, relevant.memories),
+    facts,
+    memories: chooseMemories(request, relevant.memories, facts),
     pinned,
     graph,
     laterPapers: papersAfterFound(
@@ -66,6 +76,27 @@ export async function gatherMaterial(request: PromptRequest): Promise<TurnMateri
       ({ id }) => request.mayUse('context_file', { id, why: 'relevant' }),
     ),
   };
+}
+
+const ENTITY_TYPES: Partial<Record<Parameters<IsWanted>[0], string[]>> = {
+  knowledge_doc: ['context_file', 'guideline'],
+  memory: ['memory'],
+  skill: ['skill'],
+  artifact: ['artifact'],
+};
+
+/** What stands in the prompt whatever is found, or may not come in at all, would only take the place of something else. */
+function wantedBeside({ task, agent, mayUse }: PromptRequest, facts: readonly TurnMemory[]): IsWanted {
+  const { id, workspaceId, activationMode } = knowledgeDocs;
+  const always = getDb()
+    .select({ id })
+    .from(knowledgeDocs)
+    .where(and(eq(workspaceId, task.workspaceId), eq(activationMode, 'always')))
+    .all();
+  const told = new Set([...always, ...facts].map((one) => one.id).concat(agent?.linkedMemoryItems ?? []));
+  return (kind, foundId) =>
+    !told.has(foundId) &&
+    (ENTITY_TYPES[kind] ?? []).some((type) => mayUse(type, { id: foundId, why: 'relevant' }));
 }
 
 type TurnTodo = Chosen<typeof todos.$inferSelect>;

@@ -1,6 +1,6 @@
 import { and, eq, inArray } from 'drizzle-orm';
 import { getDb, memoryItems } from '#main/db/index.ts';
-import { factsFor, isMemoryOn, type RelevantKnowledge } from '#main/knowledge/index.ts';
+import { factsFor, isMemoryOn, memoryText, type RelevantKnowledge } from '#main/knowledge/index.ts';
 import { choose, scoresOf, type Chosen } from './choose.ts';
 import type { PromptRequest } from './PromptRequest.ts';
 
@@ -15,19 +15,25 @@ export interface TurnMemories {
   memories: TurnMemory[];
 }
 
-export function chooseMemories(
-  { agent, task, query, mayUse }: PromptRequest,
-  relevant: RelevantKnowledge['memories'],
-): TurnMemories {
-  const { id, workspaceId } = memoryItems;
+export function chooseFacts({ agent, task, query, mayUse }: PromptRequest): TurnMemory[] {
   const linked = agent?.linkedMemoryItems ?? [];
-  const facts = factsFor(task.workspaceId, {
+  return factsFor(task.workspaceId, {
     matter: query,
     most: MOST_FACTS,
     isPrivate: task.private,
     mayUse: ({ id: factId }) => !linked.includes(factId) && mayUse('memory', { id: factId, why: 'always' }),
   }).map((row): TurnMemory => ({ ...row, why: 'always' }));
-  const scores = scoresOf(relevant.filter((found) => !facts.some((fact) => fact.id === found.id)));
+}
+
+export function chooseMemories(
+  { agent, task, mayUse }: PromptRequest,
+  relevant: RelevantKnowledge['memories'],
+  facts: readonly TurnMemory[],
+): TurnMemory[] {
+  const { id, workspaceId } = memoryItems;
+  const linked = agent?.linkedMemoryItems ?? [];
+  const told = new Set(facts.map(memoryText));
+  const scores = scoresOf(relevant.filter(({ content }) => !told.has(content)));
   const others = getDb()
     .select()
     .from(memoryItems)
@@ -39,8 +45,5 @@ export function chooseMemories(
       ),
     )
     .all();
-  return {
-    facts,
-    memories: choose(others, { linked, relevant: scores }).filter((row) => mayUse('memory', row)),
-  };
+  return choose(others, { linked, relevant: scores }).filter((row) => mayUse('memory', row));
 }
