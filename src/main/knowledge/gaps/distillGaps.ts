@@ -57,7 +57,7 @@ const LAST_PASS_KEY = 'knowledge.lastGapPassAt';
 /** Of those whose answer was unusable: the next start may ask again. */
 const failedPassAt = new Map<string, string>();
 
-const lastPassOf = (workspaceId: string): string => {
+const lastModelPassAt = (workspaceId: string): string => {
   const [answered, failed] = [getSetting(workspaceId, LAST_PASS_KEY), failedPassAt.get(workspaceId)];
   return [answered ?? '', failed ?? ''].toSorted().at(-1) ?? '';
 };
@@ -70,7 +70,7 @@ export async function distillGaps(workspaceId: string): Promise<GapDistillResult
   collectDerivedSignals(workspaceId, daysAgo(DERIVED_LOOKBACK_DAYS));
   // Taken only now, or the derived signals would look new to the next pass.
   const now = timestamp();
-  const lastPass = lastPassOf(workspaceId);
+  const lastPass = lastModelPassAt(workspaceId);
   const signals = withoutWeakAgain(liveSignals(workspaceId).filter(isAnswered), lastPass);
   if (areTooWeak(signals) || signals.every(({ createdAt }) => createdAt <= lastPass)) {
     publishOpenGaps(workspaceId);
