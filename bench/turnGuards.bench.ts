@@ -37,6 +37,7 @@ export async function run(): Promise<Figure[]> {
       send: () => {},
       takeMessages: () => [],
       hasMessages: () => false,
+      unreadIds: () => [],
     });
     for (let call = 0; call < 200; call++) {
       const output = { results: bids(call * 1000, 80_000) };

@@ -112,6 +112,7 @@ export class AgentRuntime implements AgentRuntimeContract {
         {
           takeMessages: () => this.steerQueues.get(runId)?.splice(0) ?? [],
           hasMessages: () => Boolean(this.steerQueues.get(runId)?.length),
+          unreadIds: () => [],
           onEnding: () => {},
         },
       );

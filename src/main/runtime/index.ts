@@ -20,6 +20,7 @@ export {
 export { followChat, followWaitingChats } from './chat/followChat.ts';
 export { incognitoChatStore } from './chat/IncognitoChatStore.ts';
 export { routeAgent, type RoutedAgent } from './chat/routeAgent.ts';
+export { saveCutOffAnswers } from './chat/saveCutOffAnswers.ts';
 export { sendChatMessage, type ChatMessageInput } from './chat/sendChatMessage.ts';
 export {
   injectCredentials,

@@ -23,6 +23,24 @@ export const chatSessions = sqliteTable(
   ],
 );
 
+/**
+ * Answers that are being written, as they would end if Tavrin ended now. Only those stand here that change something: of
+ * a crash no other record is left of what had been done.
+ */
+export const unfinishedAnswers = sqliteTable('unfinished_answers', {
+  /** Of the message that the answer becomes. */
+  id: text('id').primaryKey(),
+  sessionId: text('session_id')
+    .notNull()
+    .references(() => chatSessions.id, { onDelete: 'cascade' }),
+  model: text('model'),
+  executionTrace: jsonList<Record<string, unknown>>('execution_trace').notNull(),
+  /** Messages that were sent into its turn, which had not read them. */
+  unreadIds: jsonList('unread_ids').notNull(),
+  private: flag('private').notNull(),
+  createdAt: time('created_at').notNull(),
+});
+
 export const chatMessages = sqliteTable(
   'chat_messages',
   {

@@ -122,6 +122,7 @@ export const tableNames = [
   'step_negotiation_log',
   'todos',
   'trust_grants',
+  'unfinished_answers',
   'user_profile',
   'waiting_events',
   'workflow_runs',

@@ -29,7 +29,9 @@ export async function repeatWaitingCall(
 ): Promise<DispatchResult> {
   const question = questionBefore(context);
   if (!question) return dispatch();
-  const props = withoutHindrance(question.props);
+  const asked = withoutHindrance(question.props);
+  // What he changed before stands on the panel from then on.
+  const props: Record<string, unknown> = { ...asked, args: readApproval(question.answer).args ?? asked.args };
   const askedAt = textOf(props.writtenAt) ?? question.createdAt;
   let { args } = props;
   let hindrance = {};
@@ -46,7 +48,6 @@ export async function repeatWaitingCall(
       const { error, declined } = notApproved(textOf(props.toolName) ?? '', answer !== undefined);
       return { ok: false, error, ...(declined && { declined }), dispatchPhase: 'not_dispatched' };
     }
-    // What he changed the first time stands on the panel from then on.
     args = approval.args ?? args;
     const changed = args === props.args ? {} : { args: args as Record<string, unknown> };
     const result = await dispatch({ ...approval, ...changed, props, askedAt });

@@ -1,12 +1,14 @@
-import { desc, eq, sql } from 'drizzle-orm';
+import { asc, desc, eq, inArray, sql } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { chatMessages, getDb } from '#main/db/index.ts';
+import { agents, chatMessages, getDb } from '#main/db/index.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { agentRuntime } from '../theRuntime.ts';
 import { followTurn } from './afterTurn.ts';
 import { chatHistory, isOnPrivateRoute } from './chatMessages.ts';
-import { findChatSession } from './chatSessions.ts';
+import { type ChatSession, findChatSession } from './chatSessions.ts';
 import { taskFor } from './sendChatMessage.ts';
 
 const CLOSED_NOTICE =
@@ -15,7 +17,7 @@ const CLOSED_NOTICE =
 export interface WaitingCall {
   workspaceId: string;
   sessionId: string;
-  /** Of the question that nobody has answered. */
+  /** Of the question that nobody has answered, or whose yes came to nothing. */
   inputId: string;
   toolName: string;
   args: Record<string, unknown>;
@@ -26,19 +28,32 @@ export async function askAgain(call: WaitingCall): Promise<void> {
   const { workspaceId, sessionId, inputId, toolName, args } = call;
   const session = findChatSession(sessionId);
   if (!session) return;
-  const callsBehind = takeCutOffAnswer(sessionId);
+  const { callsBehind, unread } = takeCutOffAnswer(sessionId);
   const task: AgentTask = {
-    ...taskFor(session, { workspaceId, sessionId, content: CLOSED_NOTICE }),
-    conversationHistory: chatHistory(sessionId),
+    ...taskFor(session, { workspaceId, sessionId, content: CLOSED_NOTICE, agentId: writerOf(session) }),
+    conversationHistory: chatHistory(sessionId, ...unread.map(({ id }) => id)),
     callsToBegin: [{ id: generateId(), name: toolName, input: args, repeats: inputId }, ...callsBehind],
     ...(isOnPrivateRoute(sessionId) && { private: true }),
   };
   const messageId = await agentRuntime.sendMessage(task);
   followTurn({ sessionId, messageId, task });
+  // Also what he wrote while it waited waits on.
+  for (const { id, content } of unread)
+    await agentRuntime.sendMessage({ ...task, userMessage: content, userMessageId: id });
 }
 
-/** The calls that the last answer had written and not begun: each waits until the owner has answered the one before. */
-function takeCutOffAnswer(sessionId: string): NonNullable<AgentTask['callsToBegin']> {
+/** What an agent has written waits on when the agent itself has been deleted. */
+function writerOf({ agentId }: ChatSession): string {
+  const { id } = agents;
+  const writer = agentId && getDb().select({ id }).from(agents).where(eq(id, agentId)).get();
+  return writer ? writer.id : DEFAULT_ASSISTANT_AGENT_ID;
+}
+
+/**
+ * What the last answer left undone: the calls that it had written and not begun, each of which waits until the owner
+ * has answered the one before, and the messages that it had not read.
+ */
+function takeCutOffAnswer(sessionId: string) {
   const last = getDb()
     .select({ id: chatMessages.id, trace: chatMessages.executionTrace, ending: chatMessages.ending })
     .from(chatMessages)
@@ -48,10 +63,23 @@ function takeCutOffAnswer(sessionId: string): NonNullable<AgentTask['callsToBegi
     .get();
   const trace = last?.trace ?? [];
   const calls = trace.filter(({ type }) => type === 'tool_call');
+  const { unreadIds = [], ...ending } = last?.ending ?? {};
+  const unread = getDb()
+    .select({ id: chatMessages.id, content: chatMessages.content })
+    .from(chatMessages)
+    .where(inArray(chatMessages.id, unreadIds))
+    .orderBy(asc(sql`rowid`))
+    .all();
   // An unanswered repeat goes: the chat would say once for each start that Tavrin was closed.
-  if (last && calls.length === 1 && calls[0]?.repeats && !last.ending?.unreadIds)
+  if (last && calls.length === 1 && calls[0]?.repeats)
     getDb().delete(chatMessages).where(eq(chatMessages.id, last.id)).run();
-  return trace.flatMap(({ type, id, tool, input }) => {
+  else if (last && unread.length > 0)
+    getDb()
+      .update(chatMessages)
+      .set({ ending: ending as AnswerEnding })
+      .where(eq(chatMessages.id, last.id))
+      .run();
+  const callsBehind: NonNullable<AgentTask['callsToBegin']> = trace.flatMap(({ type, id, tool, input }) => {
     const name = textOf(tool);
     // What was too long to keep is no record any more, and of a secret only a mark was kept.
     const isWhole = isRecord(input) && !JSON.stringify(input).includes('[REDACTED:');
@@ -59,4 +87,5 @@ function takeCutOffAnswer(sessionId: string): NonNullable<AgentTask['callsToBegi
       ? [{ id: generateId(), name, input, repeats: textOf(id) ?? '' }]
       : [];
   });
+  return { callsBehind, unread };
 }

@@ -137,14 +137,14 @@ export function getChatMessageTrace(messageId: string): Record<string, unknown>[
   return row?.trace ?? [];
 }
 
-/** The chat as its next turn reads it, without the message that this turn answers if that is stored already. */
-export function chatHistory(sessionId: string, askedId?: string): LlmMessage[] {
+/** The chat as its next turn reads it, without the messages that this turn gets to answer if they are stored already. */
+export function chatHistory(sessionId: string, ...asked: (string | undefined)[]): LlmMessage[] {
   const messages: ChatMessage[] = incognitoChatStore.has(sessionId)
     ? incognitoChatStore.list(sessionId)
     : readMessages(sessionId, HISTORY_TRACE_BYTES);
   const left = Math.max(0, messages.length - HISTORY_MESSAGES);
   const rows = messagesForModel(messages.slice(inSteps(left, HISTORY_MESSAGES))).filter(
-    ({ id }) => id !== askedId,
+    ({ id }) => !asked.includes(id),
   );
   const history = tellHistory(sessionId, rows, isOnPrivateRoute(sessionId));
   // Vendors refuse a conversation that the model begins.

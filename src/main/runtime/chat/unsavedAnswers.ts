@@ -1,4 +1,5 @@
-import { chatMessages, getDb } from '#main/db/index.ts';
+import { eq } from 'drizzle-orm';
+import { chatMessages, getDb, unfinishedAnswers } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 
 const log = createLogger('chat');
@@ -25,7 +26,10 @@ export function saveAnswerOrKeep(answer: MessageRow): void {
 export function saveWaitingAnswers(sessionId: string): unknown {
   for (const answer of unsavedAnswers(sessionId)) {
     try {
-      getDb().insert(chatMessages).values(answer).run();
+      getDb().transaction((tx) => {
+        tx.insert(chatMessages).values(answer).run();
+        tx.delete(unfinishedAnswers).where(eq(unfinishedAnswers.id, answer.id)).run();
+      });
     } catch (err) {
       // Its chat is gone: no later try would end differently.
       if (!isConstraintFailure(err)) {

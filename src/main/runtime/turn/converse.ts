@@ -65,8 +65,8 @@ export async function converse(turn: OpenTurn): Promise<boolean> {
 /** What was held back for want of the owner reaches him as it was written, at once and at no cost. */
 async function beginWithCalls(turn: OpenTurn): Promise<void> {
   const toolCalls = turn.task.callsToBegin ?? [];
-  // Who says what should be different does not want to see it as it was.
-  if (toolCalls.length === 0 || joinMessages(turn)) return;
+  // Who says what should be different does not want to see it as it was. In a chat he has said it while it waited.
+  if (toolCalls.length === 0 || (turn.task.type !== 'chat' && joinMessages(turn))) return;
   for (const { id, name: tool, input } of toolCalls) {
     turn.report({ type: 'tool_requested', tool, input, id });
   }

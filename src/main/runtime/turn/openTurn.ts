@@ -16,10 +16,12 @@ export interface TurnStart {
   takeMessages: () => string[];
   /** Whether there is something to take. */
   hasMessages: () => boolean;
+  /** Of the stored ones among them. */
+  unreadIds: () => string[];
 }
 
 /** What only the stages of a turn see of it. */
-export interface OpenTurn extends Turn, Pick<TurnStart, 'takeMessages' | 'hasMessages'> {
+export interface OpenTurn extends Turn, Pick<TurnStart, 'takeMessages' | 'hasMessages' | 'unreadIds'> {
   /** The owner has declined one of the calls that the model made last. */
   hasDeclined: boolean;
   /** Answer text that has been streamed since the last segment. */

@@ -1,13 +1,14 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { explainModelFailure, isKeyFailure } from '#main/models/index.ts';
-import { type AgentEventOf, NEVER_RAN } from '#shared/schemas/agentEvent.ts';
+import type { AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { withNote, type AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { rememberTurn } from '../chat/toldTurns.ts';
 import { cleanAnswerText } from './answerText.ts';
 import { converse } from './converse.ts';
 import { auditFinalAnswer, runCoverage, type Coverage } from './finalAnswer.ts';
 import type { TurnEnd } from './hooks.ts';
+import { endsOfUnansweredCalls } from './keepUnfinished.ts';
 import { openTurn, type OpenTurn, type TurnStart } from './openTurn.ts';
 import { joinMessages } from './prepareModelCall.ts';
 import { prepareTurn } from './prepareTurn.ts';
@@ -32,8 +33,6 @@ export interface TurnResult {
 export interface RunTurnOptions extends TurnStart {
   /** Called right before the one event that ends the turn: from then on it takes no more messages. */
   onEnding: () => void;
-  /** The stored messages that were sent into the turn and that it has not taken. */
-  unreadIds?: () => string[];
 }
 
 interface Answer {
@@ -43,7 +42,7 @@ interface Answer {
 }
 
 /** Runs one turn to its end. Never rejects: whatever happens, exactly one end event goes out. */
-export async function runTurn({ onEnding, unreadIds, ...start }: RunTurnOptions): Promise<TurnResult> {
+export async function runTurn({ onEnding, ...start }: RunTurnOptions): Promise<TurnResult> {
   const turn = openTurn(start);
   // Its chat stands in the list by that name while it works, or waits for the owner.
   maybeUpdateSessionTitle(turn.task);
@@ -89,8 +88,9 @@ export async function runTurn({ onEnding, unreadIds, ...start }: RunTurnOptions)
   } catch (cause) {
     // Whoever waited in the turn, a question to the owner for one, may still say that it is over.
     if (turn.signal.aborted) await setImmediate();
-    endUnansweredCalls(turn);
-    const unread = unreadIds?.() ?? [];
+    for (const end of endsOfUnansweredCalls(turn)) turn.report(end);
+    turn.runningCalls.clear();
+    const unread = turn.unreadIds();
     const left = unread.length > 0 && { unreadIds: unread };
     if (turn.signal.aborted && turn.task.type === 'chat') {
       const ending: AnswerEnding = { kind: 'stopped', note: stopNote(turn.signal.reason), ...left };
@@ -196,14 +196,3 @@ const stopNote = (reason: unknown): string =>
 
 const unfinishedAnswer = (turn: OpenTurn, ending: AnswerEnding): string =>
   withNote([...turn.answers, cleanAnswerText(turn.segment)].filter(Boolean).join('\n\n'), ending);
-
-/** A call whose end nobody saw must not look as if it had never been made, nor as if it had worked. */
-function endUnansweredCalls(turn: OpenTurn): void {
-  for (const [id, { tool, startedAt }] of turn.runningCalls) {
-    const error =
-      startedAt === undefined ? NEVER_RAN : 'Stopped while it ran. Whether it took effect is not known.';
-    const durationMs = startedAt === undefined ? 0 : Date.now() - startedAt;
-    turn.report({ type: 'tool_result', tool, output: { error }, durationMs, outcome: 'error', id });
-  }
-  turn.runningCalls.clear();
-}

@@ -11,10 +11,12 @@ import {
   chatSessions,
   getDb,
   timestamp,
+  unfinishedAnswers,
   upsertSetting,
 } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { sendChatMessage, agentRuntime } from '#main/runtime/index.ts';
+import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -117,17 +119,22 @@ it.each<[string, Chat, 'again' | 'note' | 'nothing']>([
   expect(await recoverDeadChatTurns(now)).toMatchObject({ noted: 0 });
 });
 
-it.each<[string, { status?: 'answered' | 'cancelled'; props?: object }, boolean]>([
-  ['waited for a yes', {}, true],
-  ['had its yes, and may have been made', { status: 'answered' }, false],
-  ['was stopped before Tavrin closed', { status: 'cancelled' }, false],
-  ['was about a page that is gone', { props: { integrationId: 'browser' } }, false],
-  ['held a secret', { props: { args: { body: '[REDACTED:bank]' } } }, false],
-])('after a crash asks again about a call only if it waited: one that %s', async (_case, gate, isAsked) => {
+it.each<
+  [string, { status?: 'answered' | 'cancelled'; props?: object; result?: string; age?: number }, string?]
+>([
+  ['waited for a yes', {}, 'Twenty bags'],
+  ['had its yes, and may have been made', { status: 'answered', result: 'Not known' }],
+  ['had its yes, and was not made', { status: 'answered' }, 'Thirty bags'],
+  ['was stopped before Tavrin closed', { status: 'cancelled' }],
+  ['belonged to an earlier answer', { age: 20 }],
+  ['was about a page that is gone', { props: { integrationId: 'browser' } }],
+  ['held a secret', { props: { args: { body: '[REDACTED:bank]' } } }],
+])('after a crash asks again about a call only if it waited: one that %s', async (_case, question, asked) => {
   addChat('c', { messages: [['user', 10]] });
-  const { status = 'expired', props } = gate;
-  const at = timestamp(now - 9 * MINUTE);
-  const mail = { toolName: 'send', args: { to: 'tom@mill.example' } };
+  const { status = 'expired', props, result = NEVER_RAN, age = 9 } = question;
+  const at = timestamp(now - age * MINUTE);
+  const mail = { toolName: 'send', args: { body: 'Twenty bags' } };
+  const changed = { action: 'approve', editedArgs: { body: 'Thirty bags' } };
   getDb()
     .insert(chatInputGates)
     .values({
@@ -136,15 +143,31 @@ it.each<[string, { status?: 'answered' | 'cancelled'; props?: object }, boolean]
       panelType: 'tool_approval',
       props: { ...mail, ...props },
       status,
+      answer: status === 'answered' ? JSON.stringify(changed) : null,
       createdAt: at,
       updatedAt: at,
     })
     .run();
-  expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: isAsked ? 0 : 1 });
-  const call = expect.objectContaining({ name: 'send', input: mail.args });
-  expect(sendMessage.mock.calls).toEqual(
-    isAsked ? [[expect.objectContaining({ sessionId: 'c', callsToBegin: [call] })]] : [],
-  );
+  const executionTrace = [
+    { type: 'tool_call', tool: 'send', id: '1' },
+    { type: 'tool_result', tool: 'send', id: '1', output: { error: result } },
+    { type: 'tool_requested', tool: 'send', id: '2', input: { body: 'Sugar' } },
+  ];
+  getDb()
+    .insert(unfinishedAnswers)
+    .values({
+      id: 'a',
+      sessionId: 'c',
+      executionTrace,
+      unreadIds: [],
+      private: false,
+      createdAt: timestamp(now - 9 * MINUTE),
+    })
+    .run();
+  expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: 0 });
+  expect(newestOf('c')).toMatchObject({ id: 'a', executionTrace });
+  const calls = [{ input: { body: asked } }, { input: { body: 'Sugar' } }];
+  expect(sendMessage.mock.calls).toMatchObject(asked ? [[{ sessionId: 'c', callsToBegin: calls }]] : []);
 });
 
 it('starts the planner with what was said before, and answers with a note when it does not start', async () => {

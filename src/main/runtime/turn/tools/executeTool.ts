@@ -14,6 +14,7 @@ import { takesCredentials } from '../../credentials/credentialsForCall.ts';
 import { isGivenAddress } from '../../guards/webAddresses.ts';
 import type { OpenTurn } from '../openTurn.ts';
 import { evaluateAuthoringModeGuard } from '../../context/offer/authoringMode.ts';
+import { keepUnfinished } from '../keepUnfinished.ts';
 import { turnHooks } from '../plugins.ts';
 import { withOwnerChanges } from '../ownerChanges.ts';
 import { repairToolFailure } from '../repairToolFailure.ts';
@@ -107,6 +108,7 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
     });
   }
   if (!call) return toText(output);
+  if (mayChange(call)) keepUnfinished(turn);
 
   const told: TurnToolResult = { output, outcome, durationMs, error: errorMessage, forModel: output };
   const done = call;
@@ -123,8 +125,11 @@ export async function executeTool(turn: OpenTurn, requested: LlmToolCall): Promi
  * "No, only until the 7th": of three mails that say the 8th the owner declines the first. The other two were written
  * before he said it, so he is not asked to send them. Nor has he declined them: those people still wait for a mail.
  */
-const isOvertaken = (turn: OpenTurn, { sideEffects }: TurnToolCall): boolean =>
-  turn.hasDeclined && turn.hasMessages() && !(sideEffects && isReadOnlySideEffect(sideEffects));
+const isOvertaken = (turn: OpenTurn, call: TurnToolCall): boolean =>
+  turn.hasDeclined && turn.hasMessages() && mayChange(call);
+
+const mayChange = ({ sideEffects }: TurnToolCall): boolean =>
+  !(sideEffects && isReadOnlySideEffect(sideEffects));
 
 const toText = (output: unknown): string =>
   typeof output === 'string' ? output : (JSON.stringify(output) ?? '');
@@ -189,9 +194,11 @@ function whyOutOfReach({ tools, onCall }: OpenTurn, name: string): string | unde
 async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResult> {
   const { task } = turn;
   const { definition, input, name } = call;
+  const keep = () => mayChange(call) && keepUnfinished(turn);
   // Nobody is asked for a yes that comes to nothing.
   const answer = definition.refusalOf?.(input, toolContext(turn, name));
   if (answer) return answered(answer, 0, 'error');
+  keep();
   const verdict = await askGuards(turn, call);
   if (verdict && 'output' in verdict) return verdict;
   if (!verdict?.approved) {
@@ -206,8 +213,10 @@ async function runCall(turn: OpenTurn, call: TurnToolCall): Promise<DispatchResu
     }
   }
   turn.signal.throwIfAborted();
-  const noteActs = (acts: boolean) =>
-    void turn.runningCalls.set(call.id, { tool: call.name, startedAt: acts ? Date.now() : undefined });
+  const noteActs = (acts: boolean) => {
+    turn.runningCalls.set(call.id, { tool: call.name, startedAt: acts ? Date.now() : undefined });
+    keep();
+  };
   noteActs(true);
   return runToolDispatch({
     toolName: call.name,
