@@ -1,4 +1,5 @@
 import { and, desc, eq, inArray, ne, sql } from 'drizzle-orm';
+import { ownersName } from '#main/connections/index.ts';
 import { getDb, memoryItems } from '#main/db/index.ts';
 import { distinctWords, outsideTextsAmong, searchTerms } from '#main/lib/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
@@ -107,9 +108,12 @@ function spokenOf(said: ReadonlySet<string>): (stems: ReadonlySet<string>) => st
   return (stems) => [...stems].filter(isSpokenOf);
 }
 
-/** Those that a text touches, the closest first. "The invoices of 2026" touch nothing else of that year. */
-export function closestTo(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
-  const spoken = spokenOf(tellingStems(text));
+/**
+ * Those that a text touches, the closest first. "The invoices of 2026" touch nothing else of that year. `besides`: words
+ * of the text that say nothing of its matter.
+ */
+export function closestTo(text: string, facts: readonly MemoryItem[], besides = ''): MemoryItem[] {
+  const spoken = spokenOf(tellingStems(text).difference(tellingStems(besides)));
   return facts
     .map((item) => ({ item, said: spoken(stemsOf(item)), all: stemsOf(item).size }))
     .filter(({ said }) => said.some((stem) => !isCommonNumber(stem)))
@@ -144,6 +148,17 @@ export const factsAbout = (
 
 const MOST_SINCE = 2;
 
+/** The owner's name stands below each message, and most name a day. */
+function wordsOfAnyMessage(): string {
+  const days = Array.from({ length: 12 }, (_, at) => at).flatMap((at) =>
+    ['en-US', undefined].flatMap((locale) => [
+      new Date(2000, at).toLocaleDateString(locale, { month: 'long' }),
+      new Date(2000, 0, 1 + at).toLocaleDateString(locale, { weekday: 'long' }),
+    ]),
+  );
+  return [ownersName(), ...days].join(' ');
+}
+
 /** What has been told of a message's matter since that was written. It may say the opposite by now. */
 export const factsSince = (
   workspaceId: string,
@@ -158,6 +173,7 @@ export const factsSince = (
     trustedFacts(workspaceId).filter(
       ({ createdAt, sessionId }) => createdAt > written && !(besides && sessionId === besides),
     ),
+    wordsOfAnyMessage(),
   ).slice(0, MOST_SINCE);
 
 /** A sentence that was kept again, by each run of a workflow for example, is told once: on its newest day. */
