@@ -3,6 +3,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { isFromSafetyCopy } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { mailboxAddress } from '#main/plans/index.ts';
 import {
   allowFromNowOn,
   haveThingsChanged,
@@ -16,6 +17,7 @@ import {
 } from '#main/runtime/index.ts';
 import { buildApprovalPresentation, type ActDecision, type KnownOfCall } from '#shared/approval/index.ts';
 import { stableJson } from '#shared/canonicalJson.ts';
+import { textOf } from '#shared/isRecord.ts';
 import { isAnsweredAlready } from '../checks/ownAnswers.ts';
 import { askWithPanel } from '../gates/askWithPanel.ts';
 import { readRun } from '../runs.ts';
@@ -69,6 +71,8 @@ export async function askForCall({
   if ((runId || early) && (await isAnswered())) remark = ANSWERED;
   else if (early && !isSameCall(early.props, { args: shown, connectionName })) remark ??= CHANGED;
   const ownersWords = watchOwnersWords(call, options, written);
+  const isMessage = call.sideEffect === 'external_send';
+  let sender = early ? textOf(early.props.sender) : mailboxAddress(call.connectionId);
   remark = [ownersWords(), remark].filter(Boolean).join('\n');
   for (let isAskedAgain = false; ; isAskedAgain = true) {
     const names = { ...found?.names, ...ofFiles?.names };
@@ -94,7 +98,7 @@ export async function askForCall({
             ...named,
             presentation: buildApprovalPresentation(named),
             ...(remark && { reason: remark }),
-            ...(call.sideEffect === 'external_send' && { writtenAt: written }),
+            ...(isMessage && { writtenAt: written, ...(sender && { sender }) }),
             // Who has allowed all the rest did not know the new remark.
             ...((decision.isForced || isAskedAgain) && { forceConfirm: true }),
             ...(standingAllowed && { standingAllowed }),
@@ -114,6 +118,12 @@ export async function askForCall({
     args = editedArgs ?? args;
     if (await isAnswered()) {
       remark = ANSWERED;
+      continue;
+    }
+    const senderNow = mailboxAddress(call.connectionId);
+    if (isMessage && sender && senderNow && senderNow !== sender) {
+      remark = `While this waited here, ${connectionName} was signed in as ${senderNow}. It would leave from there, and not from ${sender}.`;
+      sender = senderNow;
       continue;
     }
     const saidMeanwhile = ownersWords();

@@ -896,6 +896,7 @@ describe('a message that waits while the owner says otherwise', () => {
     meanwhile(() => {
       tell('The Riverton fair is on January 12, not on January 10.', 'other');
       tell('Hana drinks tea.', 'other');
+      tell('The dentist is on January 10.', 'other');
       tell('The Riverton fair is where Bob is met.', 'chat');
     });
     answers = [approve, approve];
@@ -905,6 +906,19 @@ describe('a message that waits while the owner says otherwise', () => {
       expect.stringMatching(/“The Riverton fair is on January 12, not on January 10\.” Send/),
     ]);
     expect(panels[1]).toMatchObject({ forceConfirm: true });
+    expect(calls()).toHaveLength(1);
+  });
+
+  test('is shown again when its mailbox has become another one', async () => {
+    const signIn = (address: string) => setAppSetting('mailbox_addresses', JSON.stringify({ c1: address }));
+    signIn('ada@signworks.example');
+    meanwhile(() => signIn('eva@home.example'));
+    answers = [approve, approve];
+    await call('send_invoice', mail);
+    expect(panels.map(({ reason }) => reason)).toEqual([
+      undefined,
+      expect.stringContaining('signed in as eva@home.example'),
+    ]);
     expect(calls()).toHaveLength(1);
   });
 

@@ -36,6 +36,9 @@ export function mailboxAddresses(): string[] {
   return mailboxes().flatMap(({ id }) => known[id] ?? []);
 }
 
+/** Undefined for what is no mailbox, and before it has been asked. */
+export const mailboxAddress = (connectionId: string): string | undefined => readKnown()[connectionId];
+
 /** Asks each mailbox for its address once it is connected: it may be another account than before. */
 export function keepMailboxAddresses(): () => void {
   const onConnected = ({ connectionId }: { connectionId: string }) => {
