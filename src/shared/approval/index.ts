@@ -1,3 +1,4 @@
+export { approvalIntent, type ApprovalIntent } from './approvalIntent.ts';
 export {
   labelFor,
   parseApprovalJsonText,

@@ -930,6 +930,14 @@ describe('a message that waits while the owner says otherwise', () => {
     expect(panels.at(-1)).toMatchObject({ reason: expect.stringContaining('“No, Thursday!”') });
     expect(calls()).toEqual([]);
   });
+
+  test('is sent where he has only written that it may go', async () => {
+    const runId = 'thanked';
+    meanwhile(() => agentRuntime.steerRun(runId, 'Yes, send it, thanks!'));
+    answers = [approve];
+    await call('send_invoice', mail, { runId });
+    expect(calls()).toHaveLength(1);
+  });
 });
 
 test('a schedule counts a run as failed that held a message back and got nothing done besides', async () => {

@@ -1,7 +1,11 @@
 import { factsSince, memoryText } from '#main/knowledge/index.ts';
 import { agentRuntime } from '#main/runtime/index.ts';
-import { quoted, toldAfter } from '#shared/approval/index.ts';
+import { approvalIntent, quoted, toldAfter } from '#shared/approval/index.ts';
 import type { ConnectionCall, DispatchOptions } from './connectionCall.ts';
+
+/** He is about to press "Send" himself. */
+const isPlainYes = (text: string): boolean =>
+  approvalIntent(text.replaceAll(/\bsend (?:it|them)\b/gi, 'ok')) !== null;
 
 /**
  * Tells once, of each thing, what the owner has said since a message was put into words: here, where its agent has not
@@ -20,7 +24,9 @@ export function watchOwnersWords(
   };
   return () => {
     if (sideEffect !== 'external_send') return undefined;
-    const here = agentRuntime.unreadMessages({ runId, sessionId: chatId }).filter(isNews);
+    const here = agentRuntime
+      .unreadMessages({ runId, sessionId: chatId })
+      .filter((text) => !isPlainYes(text) && isNews(text));
     const message = Object.values(input)
       .map((value) => (typeof value === 'string' ? value : JSON.stringify(value)))
       .join('\n');
