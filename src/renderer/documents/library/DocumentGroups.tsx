@@ -77,7 +77,7 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
           aria-hidden
           className={cn(
             ROW_COLUMNS,
-            'kind h-8 shrink-0 overflow-hidden border-b border-line [scrollbar-gutter:stable] [scrollbar-width:thin]',
+            'kind h-8 shrink-0 overflow-hidden border-b border-line [scrollbar-gutter:stable]',
           )}
         >
           <span>Name</span>
@@ -86,10 +86,7 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
           <span className="text-right @max-2xl:hidden">Changed</span>
         </div>
       )}
-      <div
-        ref={scroller}
-        className="min-h-0 overflow-y-auto [scrollbar-gutter:stable] [scrollbar-width:thin]"
-      >
+      <div ref={scroller} className="min-h-0 overflow-y-auto [scrollbar-gutter:stable]">
         <div className="relative" style={{ height: virtual.getTotalSize() }}>
           {virtual.getVirtualItems().map(({ key, index, start }) => {
             const { heading, docs = [] } = lines[index] ?? {};

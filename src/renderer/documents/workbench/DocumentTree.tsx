@@ -84,7 +84,7 @@ export function DocumentTree({ rows, shownId }: { rows: readonly ListedDocument[
       </div>
       <SearchField label="Search documents" value={query} onChange={setQuery} />
       {isSearching && lines.length === 0 && <p className="px-2 pt-4 text-ink-2">No documents match.</p>}
-      <div ref={scroller} className="mt-3 mb-4 min-h-0 flex-1 overflow-y-auto [scrollbar-width:thin]">
+      <div ref={scroller} className="mt-3 mb-4 min-h-0 flex-1 overflow-y-auto">
         <ul className="relative" style={{ height: virtual.getTotalSize() }}>
           {virtual.getVirtualItems().map(({ index, start }) => {
             const line = lines[index];
