@@ -71,7 +71,7 @@ export function ConfirmDialog({
               {confirmLabel}
             </Button>
             <Primitive.Cancel asChild>
-              <Button>{cancelLabel}</Button>
+              <Button variant="quiet">{cancelLabel}</Button>
             </Primitive.Cancel>
           </div>
         </Primitive.Content>

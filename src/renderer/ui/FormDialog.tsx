@@ -43,7 +43,9 @@ export function FormDialog({
           <Button type="submit" form={formId} variant={variant} pending={pending} disabled={disabled}>
             {submitLabel}
           </Button>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button variant="quiet" onClick={onClose}>
+            Cancel
+          </Button>
           {moreActions}
         </>
       }

@@ -177,7 +177,9 @@ function MoveToKnowledgeDialog({ doc: { id, name } }: { doc: LibraryAction }) {
           <Button variant="accent" pending={move.isPending} onClick={() => move.mutate()}>
             Move to Knowledge
           </Button>
-          <Button onClick={dismiss}>Cancel</Button>
+          <Button variant="quiet" onClick={dismiss}>
+            Cancel
+          </Button>
         </>
       }
     >

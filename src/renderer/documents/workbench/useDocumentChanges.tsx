@@ -159,7 +159,9 @@ function FolderNameDialog({ parent, oldName, folderPaths, onEnd }: FolderNameDia
           <Button variant="accent" disabled={!isValid} onClick={() => onEnd(name)}>
             {oldName === undefined ? 'Create folder' : 'Rename folder'}
           </Button>
-          <Button onClick={() => onEnd()}>Cancel</Button>
+          <Button variant="quiet" onClick={() => onEnd()}>
+            Cancel
+          </Button>
         </>
       }
     >

@@ -55,7 +55,7 @@ export function ValidationConfirmDialog({ report, onConfirm, isConfirming, ...di
           <Button variant="accent" pending={isConfirming} onClick={onConfirm}>
             Run anyway
           </Button>
-          <Button disabled={isConfirming} onClick={close}>
+          <Button variant="quiet" disabled={isConfirming} onClick={close}>
             Cancel
           </Button>
         </>

@@ -87,7 +87,7 @@ export function ApprovalCard(gate: GateProps) {
             <AnswerButton variant="go" disabled={disabled} onClick={submit}>
               Submit
             </AnswerButton>
-            <Button disabled={disabled} onClick={() => setInstructing(false)}>
+            <Button variant="quiet" disabled={disabled} onClick={() => setInstructing(false)}>
               Cancel
             </Button>
           </>

@@ -80,7 +80,9 @@ export function AddTaskModal({ workspaceId, onClose, onStarted }: AddTaskModalPr
           <Button variant="accent" disabled={!prompt} pending={dispatch.isPending} onClick={runOnce}>
             Run once
           </Button>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button variant="quiet" onClick={onClose}>
+            Cancel
+          </Button>
         </>
       }
     >

@@ -111,7 +111,11 @@ export function AddCustomCredentialDialog({ initialName, onClose, onSaved }: Add
         mutation={save}
         canSave={name.trim() !== '' && field.trim() !== '' && value.length >= MIN_SECRET_LENGTH}
         onSave={() => save.mutate({ name: name.trim(), field: field.trim(), value })}
-        actions={<Button onClick={onClose}>Cancel</Button>}
+        actions={
+          <Button variant="quiet" onClick={onClose}>
+            Cancel
+          </Button>
+        }
       >
         <Field label="Name">
           <Input

@@ -48,7 +48,7 @@ export function DeleteWorkspaceDialog({ workspace: { id, name }, onClose }: Dele
           <Button type="submit" form={formId} variant="danger" pending={isPending} disabled={!isConfirmed}>
             Delete workspace
           </Button>
-          <Button onClick={onClose} disabled={isPending}>
+          <Button variant="quiet" onClick={onClose} disabled={isPending}>
             Cancel
           </Button>
         </>
