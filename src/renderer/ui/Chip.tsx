@@ -21,7 +21,7 @@ export function Chip({ on, count, className, children, ...rest }: ChipProps) {
       )}
     >
       {children}
-      {Boolean(count) && <span className="text-small text-ink-3">{count}</span>}
+      {Boolean(count) && <span className="text-small text-ink-3">{count?.toLocaleString()}</span>}
     </button>
   );
 }

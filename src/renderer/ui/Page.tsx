@@ -69,7 +69,9 @@ export function PageGroup({ title, count, actions, className, children, ...rest 
       <div className="mb-2 flex items-center gap-2">
         <h2 className="mr-auto text-title">
           {title}
-          {count !== undefined && <span className="ml-2 text-small font-medium text-ink-3">{count}</span>}
+          {count !== undefined && (
+            <span className="ml-2 text-small font-medium text-ink-3">{count.toLocaleString()}</span>
+          )}
         </h2>
         {actions}
       </div>

@@ -11,8 +11,9 @@ interface Figures {
   figures?: boolean;
 }
 
+/** Words that follow a figure stand off from it, or the two would read as one. */
 const cell = (figures?: boolean) =>
-  cn('pl-4 last:pr-4', figures ? 'text-right whitespace-nowrap' : 'text-left');
+  cn('pl-4 last:pr-4', figures ? 'text-right whitespace-nowrap' : 'text-left [.text-right+&]:pl-8');
 
 export function Th({ figures, className, ...rest }: ComponentProps<'th'> & Figures) {
   return <th scope="col" {...rest} className={cn('kind h-8', cell(figures), className)} />;

@@ -35,7 +35,7 @@ export function Tabs<Value extends string>({
         const tab = tabs.find((one) => one.value === chosen);
         if (tab) onValueChange(tab.value);
       }}
-      className={className}
+      className={cn('[header+&]:-mt-2.5', className)}
     >
       <Primitive.List aria-label={label} className="flex gap-4 border-b border-line-2 text-ui">
         {tabs.map((tab) => (
@@ -44,7 +44,10 @@ export function Tabs<Value extends string>({
             value={tab.value}
             className="-mb-px border-b-2 border-transparent py-1.5 font-medium text-ink-2 hover:text-ink data-[state=active]:border-accent-ink data-[state=active]:text-ink"
           >
-            {tab.label} {Boolean(tab.count) && <span className="text-small text-ink-3">{tab.count}</span>}
+            {tab.label}{' '}
+            {Boolean(tab.count) && (
+              <span className="text-small text-ink-3">{tab.count?.toLocaleString()}</span>
+            )}
           </Primitive.Trigger>
         ))}
       </Primitive.List>

@@ -108,7 +108,11 @@ function Report({ room, ...span }: Span & { room: string | null }) {
               : `${formatChange(totals.changePct, true).text} on the period before`
           }
         />
-        <Tile label="Jobs finished" value={totals.jobsFinished} detail={`${totals.jobsStarted} started`} />
+        <Tile
+          label="Jobs finished"
+          value={totals.jobsFinished}
+          detail={`${totals.jobsStarted.toLocaleString()} started`}
+        />
         <Tile label="Finished cleanly" value={formatPercent(totals.jobsClean, totals.jobsStarted)}>
           {totals.jobsStarted > 0 && <Bar fraction={totals.jobsClean / totals.jobsStarted} />}
         </Tile>
@@ -126,7 +130,7 @@ function Report({ room, ...span }: Span & { room: string | null }) {
             <thead>
               <tr>
                 <Th>Room or agent</Th>
-                <Th figures className="w-20">
+                <Th figures className="w-28">
                   Cost
                 </Th>
                 <Th figures className="w-22">
@@ -140,7 +144,7 @@ function Report({ room, ...span }: Span & { room: string | null }) {
                     Asked
                   </Th>
                 )}
-                <Th className="w-36 @max-[56rem]:w-30">Outcome</Th>
+                <Th className="w-40 @max-[56rem]:w-36">Outcome</Th>
                 {shows.costEach && (
                   <Th figures className="w-22">
                     Cost each

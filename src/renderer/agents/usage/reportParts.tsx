@@ -129,7 +129,7 @@ interface TileProps {
 export const Tile = ({ label, value, detail, children }: TileProps) => (
   <div className="grid content-start gap-1 px-4">
     <p className="text-small text-ink-2">{label}</p>
-    <p className="text-page">{value}</p>
+    <p className="text-page">{typeof value === 'number' ? value.toLocaleString() : value}</p>
     {children}
     {detail && <p className="text-small text-ink-2">{detail}</p>}
   </div>

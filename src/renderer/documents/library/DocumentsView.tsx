@@ -69,7 +69,7 @@ export function DocumentsView({ revealedId }: { revealedId?: string }) {
   const narrow = (change: Partial<DocumentFilter>) => setFilter({ ...filter, ...change });
 
   return (
-    <main className="flex min-h-0 flex-1 flex-col pr-7 pb-6 pl-8 [&>header]:mb-1.5">
+    <main className="flex min-h-0 flex-1 flex-col pr-7 pb-6 pl-8">
       <PageHeading
         title="Documents"
         actions={

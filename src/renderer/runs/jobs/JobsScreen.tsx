@@ -62,7 +62,6 @@ export function JobsScreen() {
       <PageHeading title="Jobs" />
       <Tabs
         label="Jobs and runs"
-        className="-mt-2.5"
         tabs={[
           { value: 'jobs', label: 'Jobs', count: jobs?.length },
           { value: 'runs', label: 'Runs' },
