@@ -10,15 +10,22 @@ const FOOT = new Set(['Studio', 'System']);
 /** What the rooms' lower end fades over, in pixels. */
 const SHADE = 16;
 
+/** What then keeps the faded entry off the next heading. */
+const GAP = 8;
+
 /** Ends a list that is too long below a whole entry: the next one shows in the shade that there are more. */
 function endBelowEntry(list: HTMLElement): void {
-  list.style.minHeight = list.style.maxHeight = '';
+  list.style.minHeight = list.style.maxHeight = list.style.marginBottom = '';
+  // A lower window has moved it by less than an entry: its heading would stay cut.
+  if (list.scrollTop < 2 * SHADE) list.scrollTop = 0;
   const { clientHeight, scrollHeight, scrollTop } = list;
   if (scrollHeight <= clientHeight) return;
   const top = list.getBoundingClientRect().top - scrollTop;
   const ends = Array.from(list.querySelectorAll('li'), (entry) => entry.getBoundingClientRect().bottom - top);
-  const end = ends.findLast((bottom) => bottom + SHADE <= clientHeight);
-  if (end) list.style.minHeight = list.style.maxHeight = `${end + SHADE}px`;
+  const end = ends.findLast((bottom) => bottom + SHADE + GAP <= clientHeight);
+  if (!end) return;
+  list.style.minHeight = list.style.maxHeight = `${end + SHADE}px`;
+  list.style.marginBottom = `${GAP}px`;
 }
 
 interface NavigationRailProps {
@@ -105,7 +112,13 @@ export function NavigationRail({ groups, activeId, collapsed, isLoading = false,
             {team.map(section)}
           </div>
         )}
-        <div className={cn('-mt-2 flex flex-1 flex-col [&>:last-child]:mt-auto', isLoading && 'invisible')}>
+        {/* Above the shade, which would hide the line that divides it off. */}
+        <div
+          className={cn(
+            'relative -mt-2 flex flex-1 flex-col [&>:last-child]:mt-auto',
+            isLoading && 'invisible',
+          )}
+        >
           {foot.map(section)}
         </div>
       </div>
