@@ -24,7 +24,7 @@ export function MemoryEditor({ title, origin, text, readOnly, saving, onSave, on
       <div className="flex items-start gap-2">
         <div className="min-w-0 flex-1">
           <h2 className="line-clamp-2 text-title">{title}</h2>
-          <p className="truncate text-small text-ink-3">{origin}</p>
+          <p className="truncate text-small text-ink-3 first-letter:uppercase">{origin}</p>
         </div>
         <Button size="sm" className="text-failed-ink" onClick={() => setAsking(true)}>
           Delete

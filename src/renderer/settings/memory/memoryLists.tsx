@@ -9,6 +9,9 @@ import { dateAndTime } from '#renderer/ui/dateAndTime.ts';
 import { useDay } from '#renderer/ui/useMinute.ts';
 import { groupByDate, truncate2 } from './memoryTexts.ts';
 
+/** More than two lines hold, so that a text ends where its lines do. */
+const PREVIEW_CHARS = 200;
+
 export type MemoryItem = inferRouterOutputs<AppRouter>['memory']['list'][number];
 export type Selection = { kind: 'item'; id: string } | { kind: 'fact'; factKey: string } | null;
 
@@ -50,7 +53,7 @@ export function MemoryRow({ label, text, on, onClick, mark }: MemoryRowProps) {
 }
 
 function DatedRow({ item, selection, onSelect }: ListProps & { item: MemoryItem }) {
-  const preview = useMemo(() => truncate2(item.content, 80), [item.content]);
+  const preview = useMemo(() => truncate2(item.content, PREVIEW_CHARS), [item.content]);
   return (
     <MemoryRow
       label={item.title ?? preview}

@@ -48,7 +48,11 @@ export const BACKGROUND_WORDS: Record<RoomBackgroundAction, { title: string; qui
 export const status = (rawStatus: RawStatus, background: boolean): string =>
   background && rawStatus === 'completed_with_errors' ? 'Failed' : (WORDS[rawStatus] ?? UNKNOWN)[0];
 
-export const oneLine = (text: string): string => text.replaceAll(/\s+/g, ' ').trim().slice(0, MAX_SUMMARY);
+/** What is cut says so, or it would read as a sentence that was never finished. */
+const cut = (text: string): string =>
+  text.length > MAX_SUMMARY ? `${text.slice(0, MAX_SUMMARY - 1).trimEnd()}…` : text;
+
+export const oneLine = (text: string): string => cut(text.replaceAll(/\s+/g, ' ').trim());
 
 export function summary(
   rawStatus: RawStatus,
@@ -58,7 +62,7 @@ export function summary(
   action: RoomBackgroundAction | null,
 ): string {
   const [, line] = WORDS[rawStatus] ?? UNKNOWN;
-  if (line === UNFINISHED) return error?.slice(0, MAX_SUMMARY) || line;
+  if (line === UNFINISHED) return (error && cut(error)) || line;
   if (rawStatus !== 'completed') return line;
   if (output) return oneLine(output);
   return background ? BACKGROUND_WORDS[action ?? 'review_source'].quiet : line;
