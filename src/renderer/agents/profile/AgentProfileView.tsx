@@ -80,7 +80,7 @@ export function AgentHeader({ agent, children }: { agent: Agent; children?: Reac
     <header className="mb-4 flex items-start gap-3">
       <AgentAvatar avatar={agent.avatar} name={name} size="lg" decorative />
       <div className="mr-auto grid min-w-0 gap-0.5">
-        <div className="flex min-w-0 items-center gap-2">
+        <div className="flex min-w-0 flex-wrap items-center gap-x-2">
           <h1 className="text-page wrap-anywhere">{name}</h1>
           <AgentStatus status={agent.status} />
         </div>

@@ -27,7 +27,13 @@ export function FileViewer({ artifact }: { artifact: ArtifactRow }) {
   const url = fileAddress(filePath);
   switch (fileFormat) {
     case 'pdf':
-      return <iframe title="PDF Document" src={frameUrl(url) + PDF_VIEW} className="min-h-0 w-full flex-1" />;
+      return (
+        <iframe
+          title="PDF Document"
+          src={frameUrl(url) + PDF_VIEW}
+          className="min-h-0 w-full flex-1 rounded-b-3"
+        />
+      );
     case 'docx':
       // An agent's patch changes the file behind the same address.
       return <DocxViewer key={`${url} ${contentModifiedAt} ${content}`} url={url} />;

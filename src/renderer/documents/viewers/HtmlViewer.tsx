@@ -27,7 +27,7 @@ export function HtmlViewer({ url, html }: { url?: string; html?: string }) {
       title="HTML Document"
       sandbox="allow-scripts"
       src={frameUrl(address)}
-      className="min-h-0 w-full flex-1 bg-white scheme-light"
+      className="min-h-0 w-full flex-1 rounded-b-3 bg-white scheme-light"
     />
   );
 }

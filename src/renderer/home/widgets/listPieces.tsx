@@ -56,7 +56,7 @@ export function ListRow({
           {children && <div className="relative z-1 mt-1.5 space-y-1.5">{children}</div>}
         </div>
         {trailing && (
-          <span className="pointer-events-none relative z-1 flex min-h-5 shrink-0 items-center gap-1 text-small text-ink-3 [&_:is(a,button)]:pointer-events-auto">
+          <span className="pointer-events-none relative z-1 flex min-h-5 shrink-0 items-center gap-1 text-small text-ink-3 [&_:is(a,button)]:pointer-events-auto [&_button]:-my-1">
             {trailing}
           </span>
         )}

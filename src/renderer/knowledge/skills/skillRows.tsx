@@ -102,8 +102,9 @@ function CategoryLine({ category, children }: { category: string; children: Reac
         className="size-2 rounded-full"
         style={{ background: CATEGORY_COLORS[category] ?? 'var(--series-other)' }}
       />
-      <span className="capitalize">{category}</span>
-      {children}
+      <span>
+        <span className="capitalize">{category}</span> {children}
+      </span>
     </span>
   );
 }

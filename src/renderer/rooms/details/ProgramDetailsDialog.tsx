@@ -58,7 +58,7 @@ export function ProgramDetailsDialog({ tab, job, onTabChange, onClose }: Program
           <TabPanel
             key={value}
             value={value}
-            className="relative -mx-1 h-[min(65vh,560px,100vh-14rem)] space-y-6 overflow-y-auto px-1 pt-4 pb-1 text-ui -outline-offset-2 [scrollbar-gutter:stable]"
+            className="relative -mr-3.5 -ml-1 h-[min(65vh,560px,100vh-14rem)] space-y-6 overflow-y-auto px-1 pt-4 pb-1 text-ui -outline-offset-2 [scrollbar-gutter:stable]"
           >
             <Problem of={error} />
             {panes[value]}
