@@ -1,4 +1,4 @@
-import { MessageCircle } from 'lucide-react';
+import { MessageCircle, MessageCirclePlus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { NavItem } from './items.ts';
 
@@ -35,6 +35,7 @@ export function directSection(
     sectionLabel: 'Direct',
     sectionAction: {
       label: 'Message a colleague',
+      icon: MessageCirclePlus,
       onSelect: onMessageColleague,
       popover: colleaguePicker,
     },

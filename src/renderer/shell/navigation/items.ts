@@ -29,6 +29,8 @@ export interface NavItem {
   sectionLabel?: string;
   sectionAction?: {
     label: string;
+    /** For the collapsed rail, where no heading says what is added. */
+    icon: LucideIcon;
     /** Opens the popover, or closes it again. */
     onSelect: () => void;
     /** Present while it is open. */
