@@ -1,4 +1,13 @@
-import { mkdirSync, readFileSync, rmSync, statSync, utimes, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimes,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -18,7 +27,7 @@ export async function takingTurns(file, work) {
     silentLooks = beat === lastBeat ? silentLooks + 1 : 0;
     lastBeat = beat;
     if (hasEnded(holder) || silentLooks > SILENT_LOOKS) {
-      rmSync(file, { force: true });
+      removeLeft(file, holder);
       continue;
     }
     if (!isTold) console.log('Another start is setting Tavrin up. Waiting for it ...');
@@ -43,6 +52,19 @@ function create(file) {
   } catch (error) {
     if (error.code === 'EEXIST') return false;
     throw error;
+  }
+}
+
+/** Others may have removed it already, and one of them have begun: that turn is given back. */
+function removeLeft(file, holder) {
+  const taken = `${file}.${process.pid}`;
+  try {
+    renameSync(file, taken);
+    if (Number(readFileSync(taken, 'utf8')) !== holder) linkSync(taken, file);
+  } catch (error) {
+    if (error.code !== 'ENOENT' && error.code !== 'EEXIST') throw error;
+  } finally {
+    rmSync(taken, { force: true });
   }
 }
 

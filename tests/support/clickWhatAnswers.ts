@@ -7,14 +7,15 @@ import type { Locator, Page } from 'puppeteer-core';
 export function clickWhatAnswers(page: Page): void {
   const locate = page.locator.bind(page) as (selector: string) => Locator<Element>;
   page.locator = ((selector: string) => {
-    // What leaves the page in this moment would be waited for in vain, here and below. The click scrolls by itself, and
-    // fails at once on what is gone, so that the locator looks again.
+    // A locator that scrolls by itself waits in vain for what leaves the page in this moment. A click on that fails at
+    // once, so that the locator looks again.
     const found = locate(selector).setEnsureElementIsInTheViewport(false);
-    const answering = found.filter(
-      (one) =>
-        !one.isConnected ||
-        !one.closest(':disabled, [aria-disabled=true], [data-disabled]:not([data-disabled=false])'),
-    );
+    const answering = found.filter((one) => {
+      if (!one.isConnected) return true;
+      // Before the locator waits for it to rest: a page that scrolls as well would take it from under the click.
+      one.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+      return !one.closest(':disabled, [aria-disabled=true], [data-disabled]:not([data-disabled=false])');
+    });
     return Object.assign(found, { click: answering.click.bind(answering) });
   }) as Page['locator'];
 }

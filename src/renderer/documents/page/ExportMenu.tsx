@@ -54,7 +54,7 @@ export function ExportMenu({ artifact, session }: { artifact: ArtifactRow; sessi
     <Menu
       align="end"
       trigger={
-        <Button variant="quiet" size="sm" aria-busy={working > 0}>
+        <Button variant="quiet" size="sm" aria-busy={working > 0 || undefined}>
           {working > 0 ? <Spinner className="size-3.5" /> : <Download />}
           Export
           <ChevronDown />
