@@ -7,10 +7,10 @@ import type { Locator, Page } from 'puppeteer-core';
 export function clickWhatAnswers(page: Page): void {
   const locate = page.locator.bind(page) as (selector: string) => Locator<Element>;
   page.locator = ((selector: string) => {
+    const found = locate(selector);
     // A locator that scrolls by itself waits in vain for what leaves the page in this moment. A click on that fails at
     // once, so that the locator looks again.
-    const found = locate(selector).setEnsureElementIsInTheViewport(false);
-    const answering = found.filter((one) => {
+    const answering = found.setEnsureElementIsInTheViewport(false).filter((one) => {
       if (!one.isConnected) return true;
       // Before the locator waits for it to rest: a page that scrolls as well would take it from under the click.
       one.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });

@@ -57,7 +57,7 @@ it('connects once, whatever comes of it, and what the owner removed stays away',
   onTestFinished(provide(keychain, testKeychain()));
   await start();
   await expect.poll(markers).toEqual(['true', 'true', 'true']);
-  expect(names()).toEqual(['Web Fetch']);
+  await expect.poll(names).toEqual(['Web Fetch']);
 
   // The end of onboarding tries again.
   await Promise.all([autoConnectFilesystem(), autoConnectFilesystem(), autoConnectFetch()]);

@@ -107,8 +107,9 @@ function UnsavedDocument({ workspaceId }: { workspaceId: string }) {
           syncNameFromFirstHeading={!isNamed}
           orFromFirstLine
           onDerivedTitleChange={(title) => {
-            // The editor may tell a moment after the owner has given a name.
-            if (!unsaved.getState().isNamed) unsaved.setState({ name: title ?? UNTITLED });
+            // The editor may tell a moment after the owner has given a name, or after this text was stored.
+            const { isNamed, content } = unsaved.getState();
+            if (!isNamed && content !== '') unsaved.setState({ name: title ?? UNTITLED });
           }}
         />
       </Suspense>
