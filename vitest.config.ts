@@ -28,7 +28,7 @@ const windowRules = needVite.filter((file) => !changesModules(file));
  * process only says of itself changes nothing in it.
  */
 const NEEDS_OWN_PROCESS =
-  /\bprocess\.(?!(?:env|execPath|platform|arch|threadCpuUsage|getBuiltinModule)\b)|\bgetTimerCount\b|\bnew Worker\(|\bspawn(?:Sync)?\(|\bshowFatalError\b|\b(?:open(?:Workspace)?Database|initDb)\b|\bcheckRfpEmailSchema\b|\buseScans\b|\bstartRegistry\b/;
+  /\bprocess\.(?!(?:env|execPath|platform|arch|threadCpuUsage|getBuiltinModule)\b)|\bgetTimerCount\b|\bnew Worker\(|\bspawn(?:Sync)?\(|\bshowFatalError\b|\b(?:open(?:Workspace)?Database|initDb)\b|\bcheckRfpEmailSchema\b|\buseScans\b|\bstartRegistry\b|\bautoConnectFetch\b/;
 /** The others share a few, which load the application once instead of anew for each file: a tenth of the time. */
 const sharing = testFiles.filter(
   (file) =>

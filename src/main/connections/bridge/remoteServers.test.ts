@@ -150,7 +150,9 @@ test('where no program may register by itself, the client that the owner has reg
   addConnection('r', config);
   await expect(t.bridge.connect('r', config)).rejects.toThrow();
   storeSignInClient('r', client);
-  await t.bridge.connect('r', config);
+  // Any program's passing connection may hold the port that is fixed here.
+  const signIn = () => t.bridge.connect('r', config).then(() => 'signed in', String);
+  await expect.poll(signIn).toBe('signed in');
   server.expireTokens();
   expect(await echo()).toHaveLength(1);
   expect(server.counts).toMatchObject({ registrations: 0, signIns: 1, refreshes: 1 });
