@@ -18,7 +18,7 @@ import { ensureBrowser, findBrowsers } from './browser.js';
 import { stateOf } from './builds.js';
 import { startEarlyBrowser } from './earlyBrowser.js';
 import { compare, isBroken, table } from './jobs/bench.js';
-import { summarise } from './jobs/test.js';
+import { filesToRepeat, summarise } from './jobs/test.js';
 import { openKeychain } from './keychain.js';
 import { rememberBrowser } from '../src/main/platform/window/rememberedBrowser.js';
 import { isInstalled } from './installPackages.js';
@@ -167,6 +167,18 @@ test.each([
   [undefined, 139, '0 passed, 1 failed', true],
 ])('the closing line for %o and exit code %i', (counts, code, line, failed) => {
   expect(summarise(counts, code)).toEqual({ line, failed });
+});
+
+const passed = { code: 0, counts: { failedFiles: [], failedOutside: 0 } };
+test.each([
+  ['nothing failed', [passed], []],
+  ['by chance', [passed, { code: 1, counts: { failedFiles: ['a', 'b'], failedOutside: 0 } }], ['a', 'b']],
+  ['too many for chance', [{ code: 1, counts: { failedFiles: ['a', 'b', 'c', 'd'], failedOutside: 0 } }], []],
+  ['outside a test', [{ code: 1, counts: { failedFiles: ['a'], failedOutside: 1 } }], []],
+  ['a bad end without a failed test', [{ code: 1, counts: passed.counts }], []],
+  ['a run that crashed', [passed, { code: 139, counts: undefined }], []],
+])('what a busy machine repeats: %s', (_name, results, files) => {
+  expect(filesToRepeat(results)).toEqual(files);
 });
 
 test('a figure breaks its limit only beyond what chance explains', () => {

@@ -5,6 +5,7 @@ export default class TestCountReporter {
   onTestRunEnd(modules, errors) {
     const counts = { passed: 0, failed: errors.length, skipped: 0 };
     const failures = errors.map((error) => describe('Outside the tests', [error]));
+    const failedFiles = new Set();
     for (const module of modules) {
       const before = counts.failed;
       for (const test of module.children.allTests()) {
@@ -20,8 +21,10 @@ export default class TestCountReporter {
         counts.failed += 1;
         failures.push(describe(module.relativeModuleId, module.errors()));
       }
+      if (counts.failed > before) failedFiles.add(module.relativeModuleId);
     }
-    writeFileSync(process.env.TAVRIN_TEST_COUNTS, JSON.stringify({ ...counts, failures }));
+    const report = { ...counts, failures, failedFiles: [...failedFiles], failedOutside: errors.length };
+    writeFileSync(process.env.TAVRIN_TEST_COUNTS, JSON.stringify(report));
   }
 }
 
