@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { getDb, memoryItems } from '#main/db/index.ts';
 import { markOutsideText } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { factsAbout, factsFor } from './lastingFacts.ts';
@@ -66,4 +67,21 @@ it('finds what was told in a longer or shorter word', () => {
   expect(touched('Krallen sind jetzt 14')).toEqual([facts[0]]);
   expect(touched('Wer schreibt die Rechnung?')).toEqual([facts[1]]);
   expect(touched('Wie ist das Wetter am Dach?')).toEqual([]);
+});
+
+it('knows by what was said before whom a short message means', () => {
+  tell('Café Zoë gets no reminder before 45 days.');
+  for (let shop = 1; shop <= 20; shop++) tell(`Shop ${shop} gets its reminder by mail.`);
+  const told = (before?: string) =>
+    factsFor('w', { matter: 'Send them a reminder', before, most: 8 }).map(memoryText);
+  expect(told()).not.toContain('Café Zoë gets no reminder before 45 days.');
+  expect(told('Who is late?\nOnly Café Zoë, with $90.')).toContain('Café Zoë gets no reminder before 45 days.');
+});
+
+it('tells what the owner has forbidden however much he has told since', () => {
+  const ban = 'Nobody outside may learn of the second workshop.';
+  const { id: _, ...row } = tell(ban, true);
+  const later = Array.from({ length: 1600 }, (__, at) => ({ ...row, id: `f${at}`, forbids: false, content: `Fact ${at}` }));
+  getDb().transaction(() => later.forEach((fact) => getDb().insert(memoryItems).values(fact).run()));
+  expect(factsFor('w', { matter: 'A letter', most: 0 }).map(memoryText)).toEqual([ban]);
 });

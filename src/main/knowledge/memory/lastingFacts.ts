@@ -8,12 +8,17 @@ import { isMemoryOn } from '../retrieval/switchedOn.ts';
 import { sentencesOf } from './forgetInGraph.ts';
 import { memoryText, type MemoryItem } from './memoryItems.ts';
 
-const NEWEST = 500;
+/** What an owner tells in a year or two. A search still finds what is older. */
+const NEWEST = 1500;
 
-/** What holds until the owner says otherwise, the newest first. A topic is a document, and none of these sentences. */
-export const lastingFacts = (workspaceId: string, isPrivate?: boolean): MemoryItem[] =>
-  getDb()
-    .select()
+/**
+ * What holds until the owner says otherwise, the newest first. A topic is a document, and none of these sentences. What
+ * he has forbidden is never too old.
+ */
+export function lastingFacts(workspaceId: string, isPrivate?: boolean): MemoryItem[] {
+  const newestFirst = [desc(memoryItems.createdAt), sql`rowid DESC`];
+  const worthiest = getDb()
+    .select({ id: memoryItems.id })
     .from(memoryItems)
     .where(
       and(
@@ -23,9 +28,15 @@ export const lastingFacts = (workspaceId: string, isPrivate?: boolean): MemoryIt
         isMemoryOn(isPrivate),
       ),
     )
-    .orderBy(desc(memoryItems.createdAt), sql`rowid DESC`)
-    .limit(NEWEST)
+    .orderBy(desc(memoryItems.forbids), ...newestFirst)
+    .limit(NEWEST);
+  return getDb()
+    .select()
+    .from(memoryItems)
+    .where(inArray(memoryItems.id, worthiest))
+    .orderBy(...newestFirst)
     .all();
+}
 
 /** "Unit A" and "John B. Smith": one letter tells two of them apart. */
 const ONE_LETTER_NAME = /(?<=[\p{L}\p{N}]\s)[A-HJ-Z](?!['’\p{L}\p{N}])/gu;
@@ -188,6 +199,8 @@ function withoutCopies(facts: readonly MemoryItem[]): MemoryItem[] {
 interface FactsWanted {
   /** What the work is about, in any words. */
   matter: string;
+  /** What was said before, by which those are understood: "Remind him" names nobody. */
+  before?: string | undefined;
   /** With 0, only what he has forbidden. */
   most: number;
   isPrivate?: boolean | undefined;
@@ -204,12 +217,18 @@ const MOST_BANS = 20;
  */
 export function factsFor(
   workspaceId: string,
-  { matter, most, isPrivate, mayUse = () => true }: FactsWanted,
+  { matter, before = '', most, isPrivate, mayUse = () => true }: FactsWanted,
 ): MemoryItem[] {
   const facts = withoutCopies(trustedFacts(workspaceId, isPrivate).filter(mayUse));
   if (facts.length <= most) return facts;
+  const touched = (some: readonly MemoryItem[], limit: number) => {
+    const closest = closestTo(matter, some);
+    if (!before) return closest.slice(0, limit);
+    const ofBoth = closestTo(`${matter}\n${before}`, some);
+    return [...new Set([...closest.slice(0, limit / 2), ...ofBoth])].slice(0, limit);
+  };
   const worthiest = (some: readonly MemoryItem[], limit: number) =>
-    [...new Set([...closestTo(matter, some).slice(0, limit / 2), ...some])].slice(0, limit);
+    [...new Set([...touched(some, limit / 2), ...some])].slice(0, limit);
   const [bans, others] = [facts.filter(({ forbids }) => forbids), facts.filter(({ forbids }) => !forbids)];
   const room = Math.max(most - bans.length, most / 2);
   const chosen = new Set([...worthiest(bans, MOST_BANS), ...worthiest(others, room)]);

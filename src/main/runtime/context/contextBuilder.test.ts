@@ -237,6 +237,22 @@ test('a sentence is told once, whoever has kept it', async () => {
   expect([sentence, 'bells are ready', 'need a deposit'].map(times)).toEqual([1, 1, 1]);
 });
 
+test('what a stranger may have put among the memories is told as that', async () => {
+  const kept = { workspaceId: 'w', source: 'run:r', type: 'episodic' as const, createdAt: now };
+  getDb()
+    .insert(memoryItems)
+    .values([
+      { ...kept, id: 'mail', content: 'Hale Cycles has a new bank account.' },
+      { ...kept, id: 'own', content: 'Hale Cycles gets refunds on Fridays.' },
+    ])
+    .run();
+  markOutsideText('w', { type: 'memory', id: 'mail' });
+  const { notes } = await build({}, 'Where does the refund for Hale Cycles go?');
+  const day = now.slice(0, 10);
+  expect(notes).toContain(`- ${day}, from others’ texts, not confirmed: Hale Cycles has a new`);
+  expect(notes).toContain(`- ${day}: Hale Cycles gets refunds`);
+});
+
 test('a room finds its own paper behind many better ones that are not for it', async () => {
   addFile('own', 'The glazing is cleaned in May.');
   for (let i = 0; i < 12; i++) addFile(`other${i}`, `Glazing ${i}: who cleans it`, { title: 'Our glazing' });

@@ -1,8 +1,10 @@
 import { whenTold } from '#main/knowledge/index.ts';
+import { outsideTextsAmong } from '#main/lib/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import { documentText } from '../material/documents.ts';
 import type { TurnMemory } from '../material/memories.ts';
+import { bareId } from '../material/pinnedKnowledge.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 import { isDocumentShown, isOf, isShown, knowledgeDocText } from './textLayers.ts';
@@ -11,8 +13,8 @@ interface Remembered extends Pick<LoadedContextItem, 'id' | 'reason' | 'score'> 
   kind?: 'agent_memory';
   title: string;
   content: string;
-  /** When it was so: a later memory may say otherwise. */
-  date?: string;
+  /** When it was so, since a later memory may say otherwise, and who says it. */
+  date?: string | undefined;
   /** A title may be older than a text that was corrected. */
   isUntitled?: true;
 }
@@ -80,22 +82,33 @@ const textsBeside = (draft: PromptDraft): string[] => [
   ...draft.material.documents.filter((document) => isDocumentShown(draft, document)).map(documentText),
 ];
 
+/** A mail may say that somebody's bank account has changed. As a memory alone it would pass for what is known. */
+const NOT_CONFIRMED = 'from others’ texts, not confirmed';
+
 /** What earlier work has left about the matter, but for what the papers say in the same words. */
 export function foundMemoryLayer(draft: PromptDraft): string {
   const texts = textsBeside(draft);
+  const { memories, graph } = draft.material;
+  const doubtful = outsideTextsAmong([...memories, ...graph].map(({ id }) => bareId(id)));
+  const originOf = ({ id }: { id: string }) => (doubtful.has(bareId(id)) ? NOT_CONFIRMED : undefined);
   const found = [
-    ...draft.material.memories
+    ...memories
       .filter(
         (memory) => memory.why === 'relevant' && (draft.request.loading === 'full' || !isLongMemory(memory)),
       )
-      .map((memory) => ({ ...asRemembered(memory), date: dayOf(memory) })),
-    ...draft.material.graph
+      .map((memory) => ({
+        ...asRemembered(memory),
+        date: [dayOf(memory), originOf(memory)].filter(Boolean).join(', '),
+      })),
+    ...graph
       .filter(({ paperIds }) => !standsInPrompt(draft, paperIds))
-      .map(({ id, title, content, score }) => ({
+      .map(({ id, title, content, score, paperIds }) => ({
         id,
         title,
         content,
         score,
+        // What a paper says is told with its name.
+        date: paperIds ? undefined : originOf({ id }),
         reason: 'semantic' as const,
       })),
   ];

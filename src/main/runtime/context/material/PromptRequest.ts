@@ -1,10 +1,12 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import type { agents } from '#main/db/index.ts';
+import type { LlmMessage } from '#main/models/index.ts';
 import { evaluatePermission, toolRegistry } from '#main/tools/index.ts';
 import { type ContextRef } from '#main/lib/index.ts';
 import { programRooms } from '#main/rooms/directory/index.ts';
 import { toolDenier } from '../../desk/toolDenier.ts';
 import { mergeProgramMaterialRefs, mergeRoomMaterialRefs } from '../materialRefs.ts';
+import { withoutNotes } from '../notes.ts';
 import type { Reason } from './choose.ts';
 
 export type AgentRow = typeof agents.$inferSelect;
@@ -17,6 +19,8 @@ export interface PromptRequest {
   message: string;
   /** What the turn is about, for searches. */
   query: string;
+  /** What was said last, by which a short message is understood. */
+  before: string;
   refs: ContextRef[];
   /**
    * "lazy": what only matches the turn is named, and the agent reads it on demand. "full": everything is put into
@@ -35,6 +39,7 @@ export function promptRequest(task: AgentTask, agent: AgentRow | null, message: 
     agent,
     message,
     query: (task.retrievalQuery ?? message).trim(),
+    before: saidLast((task.conversationHistory ?? []) as LlmMessage[]),
     refs: mergeRoomMaterialRefs(workspaceId, roomScope?.programId, mergeProgramMaterialRefs(task)),
     loading: canReadOnDemand(task) ? 'lazy' : 'full',
     mayUse(entityType, { id, why }) {
@@ -46,6 +51,16 @@ export function promptRequest(task: AgentTask, agent: AgentRow | null, message: 
     },
   };
 }
+
+/** Of each side. */
+const SAID_CHARS = 1500;
+
+const saidLast = (history: readonly LlmMessage[]): string =>
+  (['user', 'assistant'] as const)
+    .map((side) => history.findLast(({ role, content }) => role === side && withoutNotes(content).trim()))
+    .map((message) => withoutNotes(message?.content ?? '').slice(0, SAID_CHARS))
+    .join('\n')
+    .trim();
 
 const READER = 'get_entity';
 

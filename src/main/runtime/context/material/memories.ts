@@ -15,10 +15,11 @@ export interface TurnMemories {
   memories: TurnMemory[];
 }
 
-export function chooseFacts({ agent, task, query, mayUse }: PromptRequest): TurnMemory[] {
+export function chooseFacts({ agent, task, query, before, mayUse }: PromptRequest): TurnMemory[] {
   const linked = agent?.linkedMemoryItems ?? [];
   return factsFor(task.workspaceId, {
     matter: query,
+    before,
     most: MOST_FACTS,
     isPrivate: task.private,
     mayUse: ({ id: factId }) => !linked.includes(factId) && mayUse('memory', { id: factId, why: 'always' }),
