@@ -144,6 +144,7 @@ export {
   validateProjectKnowledgeOwner,
 } from './retrieval/projectKnowledge.ts';
 export { buildRetrievalQuery, formatRelevantContext } from './retrieval/promptText.ts';
+export { originOf } from './retrieval/originOf.ts';
 export type { Found } from './retrieval/ranking.ts';
 export {
   LATER_PAPERS_CHARS,

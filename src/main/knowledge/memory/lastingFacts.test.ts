@@ -75,13 +75,20 @@ it('knows by what was said before whom a short message means', () => {
   const told = (before?: string) =>
     factsFor('w', { matter: 'Send them a reminder', before, most: 8 }).map(memoryText);
   expect(told()).not.toContain('Café Zoë gets no reminder before 45 days.');
-  expect(told('Who is late?\nOnly Café Zoë, with $90.')).toContain('Café Zoë gets no reminder before 45 days.');
+  expect(told('Who is late?\nOnly Café Zoë, with $90.')).toContain(
+    'Café Zoë gets no reminder before 45 days.',
+  );
 });
 
 it('tells what the owner has forbidden however much he has told since', () => {
   const ban = 'Nobody outside may learn of the second workshop.';
   const { id: _, ...row } = tell(ban, true);
-  const later = Array.from({ length: 1600 }, (__, at) => ({ ...row, id: `f${at}`, forbids: false, content: `Fact ${at}` }));
+  const later = Array.from({ length: 1600 }, (__, at) => ({
+    ...row,
+    id: `f${at}`,
+    forbids: false,
+    content: `Fact ${at}`,
+  }));
   getDb().transaction(() => later.forEach((fact) => getDb().insert(memoryItems).values(fact).run()));
   expect(factsFor('w', { matter: 'A letter', most: 0 }).map(memoryText)).toEqual([ban]);
 });

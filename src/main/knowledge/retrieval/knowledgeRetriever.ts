@@ -4,6 +4,7 @@ import { getKnowledgeFlag } from '#main/lib/index.ts';
 import { getClaim } from '../graph/claims.ts';
 import { isOvertaken, papersOfClaim, withPaper } from './claimSources.ts';
 import { claimTitle, freshProjections, isClaimLive, isEntityLive, isNoteSound } from './liveKnowledge.ts';
+import { originOf } from './originOf.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms, type Term } from './queryTerms.ts';
 import { bestFirst, type Found, idsOf, withScores } from './ranking.ts';
@@ -40,6 +41,8 @@ export interface GraphItem extends Found {
   content: string;
   /** The knowledge documents that alone say so. */
   paperIds?: string[];
+  /** Where no document says so. */
+  origin?: string;
 }
 
 export interface GraphOptions {
@@ -182,7 +185,7 @@ function claimItems(found: Found[], pinnedIds: readonly string[]): GraphItem[] {
         title: claimTitle(claim),
         content: withPaper(told, papers),
         score: Math.min(1, claim.score * pinWeight * (1 - CONFIDENCE_SHARE * (1 - sureness))),
-        ...(papers.length > 0 && { paperIds: idsOf(papers) }),
+        ...(papers.length > 0 ? { paperIds: idsOf(papers) } : { origin: originOf(claim.id) }),
       },
     ];
   });
@@ -201,6 +204,7 @@ function topicItems(workspaceId: string, terms: Term[]): GraphItem[] {
         kind: 'projection',
         title: page.title,
         content: text,
+        origin: originOf(page.id),
         score,
       });
   }
@@ -225,11 +229,21 @@ function entityItems(workspaceId: string, terms: Term[], found: Found[]): GraphI
     const page = pages.find(({ key }) => key === entity.id);
     if (page) {
       const content = passageOf(page.body, terms, PAGE_CHARS);
-      return [{ id: `projection:${page.id}`, kind: 'projection', title: page.title, content, score }];
+      const origin = originOf(page.id);
+      return [{ id: `projection:${page.id}`, kind: 'projection', title: page.title, content, origin, score }];
     }
     const note = notes.find((row) => row.id === entity.id);
     return note?.summary
-      ? [{ id: `entity:${note.id}`, kind: 'entity', title: note.canonicalName, content: note.summary, score }]
+      ? [
+          {
+            id: `entity:${note.id}`,
+            kind: 'entity',
+            title: note.canonicalName,
+            content: note.summary,
+            origin: originOf(note.id),
+            score,
+          },
+        ]
       : [];
   });
 }

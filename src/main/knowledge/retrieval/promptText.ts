@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/isRecord.ts';
+import { withOrigin } from './originOf.ts';
 import type { RelevantContext } from './retrieveRelevantContext.ts';
 
 const MAX_QUERY_CHARS = 1000;
@@ -46,7 +47,7 @@ export function formatRelevantContext({
   const sections = Object.entries({
     '### Guidelines': guidelines.map(fileLine),
     '### Context Files': contextFiles.map(fileLine),
-    '### Workspace Knowledge': memories.map(({ content }) => `- ${opening(content, 200)}`),
+    '### Workspace Knowledge': memories.map((memory) => `- ${opening(withOrigin(memory), 240)}`),
     '### Relevant Skills': skills.map(
       ({ name, description }) => `- **${name}**: ${opening(description, 150)}`,
     ),

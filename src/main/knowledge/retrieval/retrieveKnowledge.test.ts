@@ -8,6 +8,7 @@ import {
   timestamp,
   upsertSetting,
 } from '#main/db/index.ts';
+import { markOutsideText } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -289,6 +290,14 @@ it('gives a writer the standing rules beside the facts that fit', async () => {
     contextFiles: [{ id: 'warranty', filename: 'Warranty' }],
   });
   expect(context.knowledge).toContainEqual({ statement: 'Norvik Plastics is our supplier of acrylic.' });
+});
+
+it('tells a writer from which day a memory is, and whether a stranger may have said it', async () => {
+  addMemory('mail', 'Norvik has a new bank account.', { createdAt: '2026-02-03T10:00:00.000Z' });
+  markOutsideText('w', { type: 'memory', id: 'mail' });
+  const { memories } = await retrieveWritingContext({ workspaceId: 'w', query: 'Refund from Norvik' });
+  const content = '2026-02-03, from others’ texts, not confirmed: Norvik has a new bank account.';
+  expect(memories).toContainEqual({ id: 'mail', content });
 });
 
 describe('with more candidates than fit', () => {

@@ -8,6 +8,7 @@ import { oneLine } from '#shared/oneLine.ts';
 import { knowledgeDocText } from '../docs/docText.ts';
 import { dayOfDoc } from '../docs/listPapers.ts';
 import { parseSpreadsheetForEditing, spreadsheetToPlaintext } from '#shared/spreadsheets/index.ts';
+import { originOf } from './originOf.ts';
 import { seriesName, withNewerPapers } from './newerPapers.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms, type Term } from './queryTerms.ts';
@@ -43,7 +44,7 @@ export interface RelevantContext {
   guidelines: RelevantText[];
   /** The knowledge documents that are no guidelines. */
   contextFiles: RelevantText[];
-  memories: RelevantText[];
+  memories: (RelevantText & { day: string | undefined; origin: string })[];
   skills: (Found & { name: string; description: string })[];
   artifacts: (Found & { name: string; type: string })[];
 }
@@ -117,7 +118,11 @@ export async function retrieveRelevantContext(
   return {
     guidelines: docs.filter(({ type }) => type === 'guideline').map(withPassage),
     contextFiles: docs.filter(({ type }) => type !== 'guideline').map(withPassage),
-    memories: kept(found.memories, 'memories').map(withPassage),
+    memories: kept(found.memories, 'memories').map((memory) => ({
+      ...withPassage(memory),
+      day: memory.day,
+      origin: originOf(memory.id, memory.day),
+    })),
     skills: kept(found.skills, 'skills').map(({ id, name, score, text }) => ({
       id,
       name,

@@ -5,6 +5,7 @@ import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { datedFact, factsFor } from '../memory/lastingFacts.ts';
 import { isProfileInvitation } from '../memory/userProfile.ts';
 import { papersAfterFound } from './laterPapers.ts';
+import { withOrigin } from './originOf.ts';
 import { passageOf } from './passageOf.ts';
 import { queryTerms } from './queryTerms.ts';
 import { retrieveKnowledge } from './retrieveKnowledge.ts';
@@ -52,7 +53,7 @@ export async function retrieveWritingContext({
   const told = whileRoom(standing.told);
   const guidelines = whileRoom(standing.guidelines, found.guidelines);
   const graph = whileRoom(found.graph);
-  const memories = [
+  const memories: { id: string; content: string; origin?: string }[] = [
     ...told,
     ...whileRoom(found.memories.filter(({ id }) => !told.some((fact) => fact.id === id))),
   ];
@@ -69,13 +70,13 @@ export async function retrieveWritingContext({
   );
   return {
     guidelines: guidelines.map(({ id, name, content }) => ({ id, name, content })),
-    memories: memories.map(({ id, content }) => ({ id, content })),
+    memories: memories.map((memory) => ({ id: memory.id, content: withOrigin(memory) })),
     contextFiles: contextFiles.map(({ id, name, content }) => ({ id, filename: name, content })),
     laterPapers: later,
-    knowledge: graph.map(({ kind, title, content, paperIds }) => ({
-      ...(kind !== 'claim' && { title }),
-      statement: content,
-      ...(paperIds && { paperIds }),
+    knowledge: graph.map((item) => ({
+      ...(item.kind !== 'claim' && { title: item.title }),
+      statement: withOrigin(item),
+      ...(item.paperIds && { paperIds: item.paperIds }),
     })),
     totalChars,
   };

@@ -30,7 +30,6 @@ import { surroundingsLayer } from './layers/surroundings.ts';
 import { workspaceContextLayer } from './layers/workspaceContext.ts';
 import { CHARS_PER_TOKEN, LAYER_CAPS, TOTAL_CONTEXT_CHARS } from './limits.ts';
 import { gatherMaterial, type TurnMaterial } from './material/gatherMaterial.ts';
-import { bareId } from './material/pinnedKnowledge.ts';
 import { promptRequest } from './material/PromptRequest.ts';
 import { asMaterial, untoldIn } from './notes.ts';
 import { privateEmails } from '#main/contracts/privateEmails.ts';
@@ -77,9 +76,11 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
   };
 }
 
-/** Also of what is only named: a name can speak as well. */
+/** Also of what is only named: a name can speak as well. Knowledge has its kind before the id. */
 const idsIn = ({ laterPapers, ...material }: TurnMaterial): string[] =>
-  [...Object.values(material).flat(), ...laterPapers.papers].map(({ id }: { id: string }) => bareId(id));
+  [...Object.values(material).flat(), ...laterPapers.papers].map(({ id }: { id: string }) =>
+    id.replace(/^(?:claim|entity|projection):/, ''),
+  );
 
 /** From what holds for everybody to what holds for this agent and its work. */
 function standingPrompt(draft: PromptDraft): string {

@@ -237,7 +237,7 @@ describe('drafts', () => {
     const [first, second] = draftCall.mock.calls.map(([request]) => request);
     expect(first!.user).toContain('a question for Maria');
     expect(first!.user).not.toMatch(/traces|oven/);
-    expect(second!.user).toContain("(Not the owner's own words) Hazelnuts are ground");
+    expect(second!.user).toMatch(/\(Not the owner's own words\) [\d-]{10}: Hazelnuts are ground/);
     expect(first!.system).toContain('{"search":');
     expect(second!.system).not.toContain('{"search":');
     const found = /^\{"earlierEmails":.*$/m.exec(second!.user)?.[0] ?? '{}';

@@ -31,8 +31,13 @@ export async function knownOfMail(
   );
   const told = factsFor(workspaceId, { matter: queries.join('\n'), most: MOST_TOLD });
   const found = answers.flatMap(
-    ({ memories, graph, guidelines, contextFiles }): { id: string; name?: string; content: string }[] => [
-      ...memories.map(({ id, content }) => ({ id, content })),
+    ({
+      memories,
+      graph,
+      guidelines,
+      contextFiles,
+    }): { id: string; name?: string | undefined; content: string }[] => [
+      ...memories.map(({ id, day, content }) => ({ id, name: day, content })),
       ...graph.map(({ id, kind, title, content }) => ({
         id: id.slice(kind.length + 1),
         content,

@@ -1,10 +1,8 @@
-import { whenTold } from '#main/knowledge/index.ts';
-import { outsideTextsAmong } from '#main/lib/index.ts';
+import { originOf, whenTold } from '#main/knowledge/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import { documentText } from '../material/documents.ts';
 import type { TurnMemory } from '../material/memories.ts';
-import { bareId } from '../material/pinnedKnowledge.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 import { isDocumentShown, isOf, isShown, knowledgeDocText } from './textLayers.ts';
@@ -82,33 +80,23 @@ const textsBeside = (draft: PromptDraft): string[] => [
   ...draft.material.documents.filter((document) => isDocumentShown(draft, document)).map(documentText),
 ];
 
-/** A mail may say that somebody's bank account has changed. As a memory alone it would pass for what is known. */
-const NOT_CONFIRMED = 'from others’ texts, not confirmed';
-
 /** What earlier work has left about the matter, but for what the papers say in the same words. */
 export function foundMemoryLayer(draft: PromptDraft): string {
   const texts = textsBeside(draft);
-  const { memories, graph } = draft.material;
-  const doubtful = outsideTextsAmong([...memories, ...graph].map(({ id }) => bareId(id)));
-  const originOf = ({ id }: { id: string }) => (doubtful.has(bareId(id)) ? NOT_CONFIRMED : undefined);
   const found = [
-    ...memories
+    ...draft.material.memories
       .filter(
         (memory) => memory.why === 'relevant' && (draft.request.loading === 'full' || !isLongMemory(memory)),
       )
-      .map((memory) => ({
-        ...asRemembered(memory),
-        date: [dayOf(memory), originOf(memory)].filter(Boolean).join(', '),
-      })),
-    ...graph
+      .map((memory) => ({ ...asRemembered(memory), date: originOf(memory.id, dayOf(memory)) })),
+    ...draft.material.graph
       .filter(({ paperIds }) => !standsInPrompt(draft, paperIds))
-      .map(({ id, title, content, score, paperIds }) => ({
+      .map(({ id, title, content, score, origin }) => ({
         id,
         title,
         content,
         score,
-        // What a paper says is told with its name.
-        date: paperIds ? undefined : originOf({ id }),
+        date: origin,
         reason: 'semantic' as const,
       })),
   ];

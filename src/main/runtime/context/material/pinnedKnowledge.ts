@@ -16,9 +16,6 @@ const MAX_BODY_CHARS = 1500;
 const KINDS = ['projection', 'claim', 'entity'] as const;
 type Kind = (typeof KINDS)[number];
 
-/** The id by which the store knows it. */
-export const bareId = (id: string): string => id.replace(/^(?:claim|entity|projection):/, '');
-
 /** The units of the knowledge graph that the agent is given on every turn. What is out of date is left out. */
 export function pinnedKnowledgeMemories(workspaceId: string, agent: AgentRow | null): PinnedKnowledge[] {
   const ids = idsByKind(agent?.linkedKnowledgeIds ?? []);
