@@ -86,8 +86,8 @@ export interface AgentTask {
   /** Tools that the work is known to need: those of connections are offered however they rank. */
   requiredToolNames?: string[];
   /**
-   * What a job used when it last looked and found nothing new. Most looks are like that one, and need no other tool
-   * in their question.
+   * What a job used when it last looked and found nothing new, by its bare names: whichever account has it. Most looks
+   * are like that one, and need no other tool in their question.
    */
   toolsOfLastLook?: string[];
   autoApproveTools?: boolean;

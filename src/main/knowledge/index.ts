@@ -78,6 +78,7 @@ export {
   factsFor,
   factsNumbered,
   isOwnersStatement,
+  lastingFacts,
   listKnownFacts,
   shareSaidIn,
   whenTold,

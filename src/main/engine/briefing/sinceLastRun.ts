@@ -1,4 +1,4 @@
-import { and, inArray, ne } from 'drizzle-orm';
+import { and, eq, gt, inArray, ne } from 'drizzle-orm';
 import { connections, getDb } from '#main/db/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -30,7 +30,13 @@ export function sinceLastRun(run: RunRow): string | undefined {
   const streams = used.length > 0 ? used : streamsTold(last.briefingText ?? '');
   const lines = [
     `The last complete run began on ${inWords(last.startTime)}. Where the goal looks at what is new or recent, go back at least that far, also if it names a shorter time.`,
-    ...unreadLines(last),
+    ...readableAgain(last).map(
+      ({ name, since }) => `${name} has not been read since ${inWords(since)}: go back that far there.`,
+    ),
+    ...connectedAfter(last).map(
+      ({ name }) =>
+        `${name} was connected after that, and no run has read it yet. Where it fits the goal, look there as a first run would.`,
+    ),
     streams.length > 0 && `${SEEN_IN}${streams.join(', ')}.`,
     mayBeSilent(run) && WHEN_SILENT,
   ];
@@ -46,8 +52,8 @@ function mayBeSilent(run: RunRow): boolean {
 const inWords = (time: string): string =>
   new Date(time).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
 
-/** What the owner is still signed out of cannot be read by this run either. */
-function unreadLines(last: RunRow): string[] {
+/** What the last run has missed, but for what the owner is still signed out of: this one cannot read that either. */
+export function readableAgain(last: RunRow): { name: string; since: string }[] {
   const unread = unreadIn(last);
   const { id: ofId, name: ofName, status } = connections;
   return getDb()
@@ -55,11 +61,15 @@ function unreadLines(last: RunRow): string[] {
     .from(connections)
     .where(and(inArray(ofId, Object.keys(unread)), ne(status, 'needs_reauth')))
     .all()
-    .map(
-      ({ id, name }) =>
-        `${name} has not been read since ${inWords(unread[id] ?? last.startTime)}: go back that far there.`,
-    );
+    .map(({ id, name }) => ({ name, since: unread[id] ?? last.startTime }));
 }
+
+const connectedAfter = ({ startTime }: RunRow): { name: string }[] =>
+  getDb()
+    .select({ name: connections.name })
+    .from(connections)
+    .where(and(gt(connections.createdAt, startTime), eq(connections.status, 'connected')))
+    .all();
 
 /** A model that has read strangers' texts chose it, and the next run reads it as ours. */
 const STREAM_NAME = /^[\w:.-]{1,60}$/;

@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { mcpBridge } from '#main/connections/index.ts';
 import type { AgentTask } from '#main/contracts/agents.ts';
@@ -8,10 +8,12 @@ import { provide } from '#main/contracts/service.ts';
 import {
   agents,
   artifacts,
+  auditLog,
   connections,
   feedItems,
   getDb,
   llmUsage,
+  memoryItems,
   runCommands,
   runSteps,
   seenItems,
@@ -618,9 +620,11 @@ it('tells what a job has found in one mailbox when it loses the other one, since
   expect((await run(7, { silent: true })).briefingText).toMatch(/began on Tuesday, January 6/);
 });
 
-it('begins a look with what the last one used, unless that has found something or the job is a new one', async () => {
+describe('a look of standing work', () => {
   const offered: (string[] | undefined)[] = [];
-  const run = async (day: number, isSilent: boolean, instructions = 'Tell me of new mail') => {
+  beforeEach(() => void offered.splice(0));
+
+  async function look(day: number, isSilent = true, instructions = 'Tell me of new mail'): Promise<string> {
     script = async ({ task, call }) => {
       offered.push(task.toolsOfLastLook);
       await call('mcp_mail_search', {});
@@ -631,13 +635,55 @@ it('begins a look with what the last one used, unless that has found something o
     const runId = storeQueuedRun({ ...work, startTime, playbookSnapshot: { instructions } });
     executionEngine.startRun(runId);
     await vi.waitFor(() => expect(statusOf(runId)).toBe('completed'));
-  };
-  await run(1, true);
-  await run(2, true);
-  await run(3, false);
-  await run(4, true);
-  await run(5, true, 'Answer all new mail');
-  expect(offered).toEqual([undefined, ['mcp_mail_search'], ['mcp_mail_search'], undefined, undefined]);
+    return readRun(runId)?.briefingText ?? '';
+  }
+
+  it('begins with what the last one used, unless that has found something or the job is a new one', async () => {
+    await look(1);
+    await look(2);
+    await look(3, false);
+    await look(4);
+    await look(5, true, 'Answer all new mail');
+    expect(offered).toEqual([undefined, ['search'], ['search'], undefined, undefined]);
+  });
+
+  const createdAt = '2026-01-02T18:00:00.000Z';
+  it.each([
+    [
+      'told something',
+      () =>
+        getDb()
+          .insert(memoryItems)
+          .values({
+            id: 'told',
+            workspaceId: 'default',
+            type: 'preference',
+            source: 'chat',
+            content: 'Orders also come by Slack.',
+            createdAt,
+          })
+          .run(),
+    ],
+    [
+      'signed in somewhere',
+      () => getDb().insert(auditLog).values({ id: 'in', eventType: 'connect', createdAt }).run(),
+    ],
+  ])('has all tools again once the owner has %s', async (_what, change) => {
+    await look(1);
+    await look(2);
+    change();
+    await look(3);
+    await look(4);
+    expect(offered).toEqual([undefined, ['search'], undefined, ['search']]);
+  });
+
+  it('is told of a mailbox that no look has read yet', async () => {
+    const config = { transport: 'http', url: 'http://localhost', headers: {} } as const;
+    await look(1);
+    addConnection('shop', config, { name: 'Shop mail', status: 'connected', createdAt });
+    expect(await look(3)).toMatch(/Shop mail was connected after that, and no run has read it yet/);
+    expect(await look(4)).not.toContain('Shop mail');
+  });
 });
 
 it('lets a run work that may take months', async () => {

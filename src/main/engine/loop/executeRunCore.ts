@@ -80,12 +80,14 @@ export async function executeRunCore(context: EngineContext, input: CoreInput): 
 
 async function verifierLoop(context: EngineContext, input: CoreInput): Promise<CoreResult> {
   const { run, briefing, playbook, task, journal, signal, maxRetries } = input;
+  // What has fallen short may have lacked a tool.
+  const { toolsOfLastLook: _few, ...withAllTools } = task;
   let costUsd = 0;
   let userMessage = briefing;
   for (let attempt = 0; ; attempt++) {
     const history = attempt === 0 ? input.continuationHistory : undefined;
     const worked = await input.execute({
-      ...task,
+      ...(attempt === 0 ? task : withAllTools),
       // Its history holds neither what came before it nor a call that was cut off.
       userMessage: [userMessage, !history && doneBefore(run), workflowsStarted(run)]
         .filter(Boolean)

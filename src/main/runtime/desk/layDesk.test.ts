@@ -118,7 +118,7 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
   ],
   [
     'a job that has last found nothing new in the mail',
-    { type: 'playbook-step', toolsOfLastLook: ['mcp_mail_gmail_search'] },
+    { type: 'playbook-step', toolsOfLastLook: ['gmail_search'] },
     'mcp_mail_gmail_search mcp_mail_gmail_read_thread summarize_output activate_tools read_evidence',
     'mcp_mail_gmail_send output web_search create_plan',
   ],
@@ -171,7 +171,7 @@ test.each<[string, Partial<AgentTask>, has: string, lacks: string]>([
 });
 
 test('a job that looks again is told what else there is, and may take it up', async () => {
-  const look: Partial<AgentTask> = { type: 'playbook-step', toolsOfLastLook: ['mcp_mail_gmail_search'] };
+  const look: Partial<AgentTask> = { type: 'playbook-step', toolsOfLastLook: ['gmail_search'] };
   const { leftOut, onCall } = await lay(look);
   expect(leftOut).toEqual(expect.arrayContaining(['output', 'web_search']));
   expect(onCall.map(({ name }) => name)).toEqual(expect.arrayContaining(leftOut));
