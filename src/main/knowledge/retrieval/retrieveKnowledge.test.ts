@@ -296,7 +296,7 @@ it('tells a writer from which day a memory is, and whether a stranger may have s
   addMemory('mail', 'Norvik has a new bank account.', { createdAt: '2026-02-03T10:00:00.000Z' });
   markOutsideText('w', { type: 'memory', id: 'mail' });
   const { memories } = await retrieveWritingContext({ workspaceId: 'w', query: 'Refund from Norvik' });
-  const content = '2026-02-03, from others’ texts, not confirmed: Norvik has a new bank account.';
+  const content = '2026-02-03, not confirmed by the owner: Norvik has a new bank account.';
   expect(memories).toContainEqual({ id: 'mail', content });
 });
 

@@ -249,7 +249,7 @@ test('what a stranger may have put among the memories is told as that', async ()
   markOutsideText('w', { type: 'memory', id: 'mail' });
   const { notes } = await build({}, 'Where does the refund for Hale Cycles go?');
   const day = now.slice(0, 10);
-  expect(notes).toContain(`- ${day}, from others’ texts, not confirmed: Hale Cycles has a new`);
+  expect(notes).toContain(`- ${day}, not confirmed by the owner: Hale Cycles has a new`);
   expect(notes).toContain(`- ${day}: Hale Cycles gets refunds`);
 });
 
