@@ -36,7 +36,7 @@ export {
   setAppSetting,
 } from './settings/appSettings.ts';
 export { isFromSafetyCopy, lastRestore } from './settings/lastRestore.ts';
-export { deleteSetting, getSetting, upsertSetting } from './settings/workspaceSettings.ts';
+export { deleteSetting, getSetting, upsertSetting, workspacesWith } from './settings/workspaceSettings.ts';
 export * from './tables/index.ts';
 export { timestamp } from './timestamp.ts';
 export { unrecordedComplianceCount, unrecordedOperationalCount } from './unrecordedEvents.ts';

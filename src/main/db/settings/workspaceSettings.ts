@@ -17,6 +17,17 @@ export function getSetting(workspaceId: string, key: string): string | null {
   return row?.value ?? null;
 }
 
+/** The workspaces that have such a setting. */
+export function workspacesWith(key: string): string[] {
+  const { workspaceId } = workspaceSettings;
+  return getDb()
+    .select({ workspaceId })
+    .from(workspaceSettings)
+    .where(eq(workspaceSettings.key, key))
+    .all()
+    .map((row) => row.workspaceId);
+}
+
 /** Writes a setting of a workspace, and an audit event when that changes a governance setting. */
 export function upsertSetting(workspaceId: string, key: string, value: string): void {
   const previous = getSetting(workspaceId, key);

@@ -28,10 +28,12 @@ interface NewMemory extends MemoryCreate, NotePrivacy {
   /** The last day on which it is true, if it has one. */
   holdsUntil?: string | undefined;
   forbids?: boolean | undefined;
+  /** Left out: now. */
+  toldAt?: string | undefined;
 }
 
 /** Stores the item and nothing else: the graph and the distiller do not hear of it. */
-export function insertMemoryItem({ content, tags = [], ...fields }: NewMemory): MemoryItem {
+export function insertMemoryItem({ content, tags = [], toldAt, ...fields }: NewMemory): MemoryItem {
   return getDb()
     .insert(memoryItems)
     .values({
@@ -39,7 +41,7 @@ export function insertMemoryItem({ content, tags = [], ...fields }: NewMemory): 
       ...storedMemoryContent(content),
       id: generateId(),
       tags: tags.length > 0 ? JSON.stringify(tags) : null,
-      createdAt: timestamp(),
+      createdAt: toldAt ?? timestamp(),
     })
     .returning()
     .get();

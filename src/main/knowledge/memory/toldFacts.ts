@@ -41,18 +41,23 @@ interface Exchange extends NotePrivacy {
   messageId: string;
   /** The whole exchange. */
   text: string;
+  /** When it took place, where that is long ago. What the owner has told since holds over it. */
+  toldAt?: string | undefined;
 }
 
 /** Keeps what the owner has told in a chat, each fact as a memory of its own, in place of what it makes untrue. */
 export function createExchangeMemory(exchange: Exchange, { facts: told, outdated }: Told): MemoryItem[] {
-  const { workspaceId, sessionId, messageId: sourceMessageId, private: isPrivate } = exchange;
+  const { workspaceId, sessionId, messageId: sourceMessageId, private: isPrivate, toldAt } = exchange;
   const sourceId = fileExchange(exchange);
   const saved = savedDuring(sourceMessageId, sessionId);
-  const held =
+  const known =
     told.length + saved.length > 0
       ? lastingFacts(workspaceId, isPrivate).filter(isNoneOf([...outdated, ...saved]))
       : [];
+  const toldSince = known.filter(({ createdAt }) => toldAt && createdAt > toldAt);
+  const held = known.filter(isNoneOf(toldSince));
   const facts = told.filter(({ statement, forbids }) => {
+    if (toldSince.some((item) => matterOf(item) === matterOf(statement))) return false;
     // The agent may have kept it already, together with another.
     const kept =
       held.find((item) => memoryText(item) === statement) ??
@@ -73,6 +78,7 @@ export function createExchangeMemory(exchange: Exchange, { facts: told, outdated
       private: isPrivate,
       holdsUntil: fact.until,
       forbids: fact.forbids,
+      toldAt,
     });
     // The graph keeps what lasts.
     const claimId = sourceId && !fact.until && fileFact(item, fact, sourceId);
@@ -110,13 +116,19 @@ function overtakenBy(
  * Answers the exchange's source in the graph, which any model may read. One that holds nothing new is filed as well: a
  * build of the graph then need not read it, and what it tells again rests on it too.
  */
-function fileExchange({ workspaceId, text, private: isPrivate, ...metadata }: Exchange): string | undefined {
+function fileExchange({
+  workspaceId,
+  sessionId,
+  messageId,
+  text,
+  private: isPrivate,
+}: Exchange): string | undefined {
   if (isPrivate || !getKnowledgeFlag(workspaceId, 'knowledge.dualWrite')) return undefined;
   const { sourceId } = knowledgeCore.captureSource({
     workspaceId,
     kind: 'chat_exchange',
     content: text,
-    metadata: { ...metadata, capturedBy: 'memory-summarizer' },
+    metadata: { sessionId, messageId, capturedBy: 'memory-summarizer' },
   });
   const toldAgain = factsToldIn(workspaceId, extractUserVoice(text));
   for (const { targetType, targetId } of mappingsOf(toldAgain.map(({ id }) => id))) {

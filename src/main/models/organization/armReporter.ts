@@ -1,5 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto';
-import { getDb, timestamp } from '#main/db/index.ts';
+import { getDb, timestamp, workspacesWith } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { ORG_ARM_LIMITS } from '#shared/schemas/orgArmPayload.ts';
 import { reportedAgents } from '../reports/buildArmCloudSnapshot.ts';
@@ -26,7 +26,6 @@ import {
   reportingPolicy,
   reportingState,
   unlessDamaged,
-  workspacesWith,
   type ReportingPolicy,
   type ReportingState,
 } from './reportingRecords.ts';

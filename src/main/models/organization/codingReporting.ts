@@ -1,4 +1,4 @@
-import { getDb, timestamp } from '#main/db/index.ts';
+import { getDb, timestamp, workspacesWith } from '#main/db/index.ts';
 import type { CodingAgentsSection } from '#shared/schemas/codingAgentsSection.ts';
 import { CodingAgentsJobError } from './codingJob.ts';
 import type { ReportingDeps } from './reportingDeps.ts';
@@ -8,7 +8,6 @@ import {
   codingState,
   reportingPolicy,
   unlessDamaged,
-  workspacesWith,
   type CodingPolicy,
   type CodingState,
 } from './reportingRecords.ts';

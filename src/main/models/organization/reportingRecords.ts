@@ -1,6 +1,5 @@
-import { eq } from 'drizzle-orm';
 import { z } from 'zod';
-import { getDb, getSetting, upsertSetting, workspaceSettings } from '#main/db/index.ts';
+import { getSetting, upsertSetting } from '#main/db/index.ts';
 import { OrgArmPayloadSchema } from '#shared/schemas/orgArmPayload.ts';
 
 /** What the owner agreed to; every change is audited. */
@@ -112,15 +111,4 @@ export function unlessDamaged<Value>(read: () => Value | null): Value | null {
     if (error instanceof SavedReportingError) return null;
     throw error;
   }
-}
-
-/** The workspaces that have such a setting. */
-export function workspacesWith(key: string): string[] {
-  const { workspaceId } = workspaceSettings;
-  return getDb()
-    .select({ workspaceId })
-    .from(workspaceSettings)
-    .where(eq(workspaceSettings.key, key))
-    .all()
-    .map((row) => row.workspaceId);
 }

@@ -5,6 +5,7 @@ import { extractMcpLearnings, extractSourceLearnings } from '#main/oversight/ind
 import { chatChannel, type AgentEvent, type AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { agentRuntime } from '../theRuntime.ts';
 import { keepWhileWaiting } from './memory/keepWhileWaiting.ts';
+import { rememberExchange, rememberMissed } from './memory/missedExchanges.ts';
 import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
 const log = createLogger('chat');
@@ -59,13 +60,16 @@ function afterTurn(
       agentRuntime.emit(chatChannel(sessionId), { type: 'followup_suggestions', suggestions });
     };
     const isOvertaken = await overtaken;
-    await summarizeLastExchange(sessionId, workspaceId, messageId, {
-      isPrivate,
-      isOvertaken,
-      task,
-      ...(mayOffer && { offer }),
-    });
+    await rememberExchange(workspaceId, { sessionId, messageId, isPrivate }, () =>
+      summarizeLastExchange(sessionId, workspaceId, messageId, {
+        isPrivate,
+        isOvertaken,
+        task,
+        ...(mayOffer && { offer }),
+      }),
+    );
     eventBus.emit({ type: 'memory.saved', sessionId });
+    await rememberMissed(workspaceId);
   }, 'Memory summarization failed (non-fatal)');
   inBackground(
     () => extractMcpLearnings({ source: 'chat', sessionId, workspaceId }),

@@ -521,3 +521,34 @@ test('where the private route cannot be had, nothing is asked', async () => {
   await expect(summarizeLastExchange(SESSION, 'w', 'reply', { isPrivate: true })).rejects.toThrow();
   expect(models.requests).toHaveLength(asked);
 });
+
+test('what he told while no model answered is kept later, from the day on which he told it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2031-03-05T10:00') });
+  onTestFinished(() => void vi.useRealTimers());
+  const stored = () =>
+    getDb()
+      .select()
+      .from(memoryItems)
+      .all()
+      .map((item) => `${item.createdAt.slice(0, 10)} ${memoryText(item)}`)
+      .toSorted();
+  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'agent', content: 'Ben has the key.' });
+  vi.setSystemTime(new Date('2031-03-06T10:00'));
+  models.reply('Noted.');
+  models.reply({ fail: 'invalidKey' });
+  const chat = { sessionId: SESSION, workspaceId: 'w', modelOverride: 'claude-sonnet-4-6' };
+  await sendChatMessage({ ...chat, content: 'Riverton gets a discount, Mia has the key now' });
+  await vi.waitFor(() => expect(models.requests).toHaveLength(2));
+
+  vi.setSystemTime(new Date('2031-03-08T10:00'));
+  const late = { facts: ['Riverton gets a discount.', 'Mia has the key.'], outdated: [1] };
+  const newer = learning({ facts: ['Riverton gets no discount.'] });
+  for (const reply of ['Noted.', newer, learning(late)]) models.reply(reply);
+  await sendChatMessage({ ...chat, content: 'No discount for Riverton after all' });
+  await vi.waitFor(() =>
+    expect(stored()).toEqual(['2031-03-06 Mia has the key.', '2031-03-08 Riverton gets no discount.']),
+  );
+  const asked = models.requests.at(-1)?.prompt;
+  expect(asked).toMatch(/Known facts:\n1\. Ben has the key\.\n\n/);
+  expect(asked).not.toContain('after all');
+});

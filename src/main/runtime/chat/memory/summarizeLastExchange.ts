@@ -39,27 +39,35 @@ interface AfterExchange extends ChatPrivacy {
   task?: AgentTask | undefined;
   /** What the owner told in it was kept already, and he has said otherwise since. */
   isOvertaken?: boolean;
+  /** It is asked about long after: the chat may have gone on, and the owner have told something newer elsewhere. */
+  isLate?: boolean;
 }
 
-/** Asks once what follows from the last exchange of a chat, and remembers what lasts of it. */
+/**
+ * Asks once what follows from the last exchange of a chat, and remembers what lasts of it. False when no model may be
+ * asked now.
+ */
 export async function summarizeLastExchange(
   sessionId: string,
   workspaceId: string,
   assistantMessageId: string,
-  { offer, task, isOvertaken = false, ...privacy }: AfterExchange = {},
-): Promise<void> {
+  { offer, task, isOvertaken = false, isLate = false, ...privacy }: AfterExchange = {},
+): Promise<boolean> {
   const summary = summarySoFar(sessionId, workspaceId, privacy);
-  const messages = messagesToRemember(
+  const newest = messagesToRemember(
     sessionId,
-    summary === undefined ? MESSAGES : MESSAGES_AFTER_SUMMARY,
+    summary === undefined || isLate ? MESSAGES : MESSAGES_AFTER_SUMMARY,
     privacy,
   ).filter(({ role }) => role !== 'system');
+  const messages = isLate
+    ? newest.slice(0, newest.findIndex(({ id }) => id === assistantMessageId) + 1)
+    : newest;
   const exchange = splitIntoExchanges(messages).at(-1) ?? [];
   const earlier = messages.slice(0, -exchange.length);
   const trace = getChatMessageTrace(assistantMessageId) as AgentEvent[];
-  if (messages.length < 2 || isSmallTalk(exchange, earlier, trace)) return;
+  if (messages.length < 2 || isSmallTalk(exchange, earlier, trace)) return true;
   const model = memoryModel(workspaceId, privacy);
-  if (!model) return;
+  if (!model) return false;
 
   const said = wordsOfOwner(exchange);
   const answers = answersIn(trace);
@@ -76,7 +84,9 @@ export async function summarizeLastExchange(
     ...answers.map(({ question }) => question),
     wordsOfOwner(messages),
   ];
-  const known = ofWords === 'facts' ? factsInQuestion(workspaceId, matter.join('\n'), privacy.isPrivate) : [];
+  const toldAt = isLate ? whenSaid(exchange).toISOString() : undefined;
+  const known =
+    ofWords === 'facts' ? factsInQuestion(workspaceId, matter.join('\n'), privacy.isPrivate, toldAt) : [];
   const learning = await askAboutExchange({
     model,
     workspaceId,
@@ -89,7 +99,7 @@ export async function summarizeLastExchange(
     summary,
     offer,
   });
-  if (!learning || isAnyForgotten(messages)) return;
+  if (!learning || isAnyForgotten(messages)) return true;
   nameChat(sessionId, learning.title);
 
   const keep = (told: Told) =>
@@ -100,6 +110,7 @@ export async function summarizeLastExchange(
         messageId: assistantMessageId,
         text: writeConversation(exchange),
         private: privacy.isPrivate,
+        toldAt,
       },
       told,
     );
@@ -117,13 +128,14 @@ export async function summarizeLastExchange(
     const saidAt = whenSaid(exchange);
     const before = earlier.at(-1);
     const referredTo = refers && before?.role === 'assistant' ? before.content : undefined;
-    const asked = { model, workspaceId, sessionId, said, saidAt, before: earlier, ...privacy };
+    const asked = { model, workspaceId, sessionId, said, saidAt, toldAt, before: earlier, ...privacy };
     told = await askWhatOwnerTold({ ...asked, days, referredTo, answers, declined });
   }
-  if (isAnyForgotten(messages)) return;
+  if (isAnyForgotten(messages)) return true;
   const made = keep(told ?? { facts: [], outdated: [] });
   await summarizeActionCompletion(sessionId, workspaceId, learning, privacy);
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
+  return true;
 }
 
 /** While a message waited, the appointment was kept that it was to make. */
