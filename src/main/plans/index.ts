@@ -1,5 +1,5 @@
 export { deriveCompileVerdict, makeError, severityForError, type CompileVerdict } from './compileErrors.ts';
-export { keepMailboxAddresses, mailboxAddress } from './context/mailboxAddresses.ts';
+export { askMailboxAddress, keepMailboxAddresses, mailboxAddress } from './context/mailboxAddresses.ts';
 export {
   classifyRecipient,
   ownAddresses,

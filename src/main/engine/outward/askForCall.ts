@@ -3,7 +3,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { isFromSafetyCopy } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { mailboxAddress } from '#main/plans/index.ts';
+import { askMailboxAddress } from '#main/plans/index.ts';
 import {
   allowFromNowOn,
   haveThingsChanged,
@@ -69,10 +69,11 @@ export async function askForCall({
   const ofFiles = call.attached?.known;
   const isAnswered = watchAnswers(call, options, written);
   if ((runId || early) && (await isAnswered())) remark = ANSWERED;
-  else if (early && !isSameCall(early.props, { args: shown, connectionName })) remark ??= CHANGED;
-  const ownersWords = watchOwnersWords(call, options, written);
+  else if (early && !isSameCall(early.props, { args: shown, connectionName, known: ofFiles }))
+    remark ??= CHANGED;
+  const ownersWords = early?.ownersWords ?? watchOwnersWords(call, options, written);
   const isMessage = call.sideEffect === 'external_send';
-  let sender = early ? textOf(early.props.sender) : mailboxAddress(call.connectionId);
+  let account = early ? textOf(early.props.sender) : call.account;
   remark = [ownersWords(), remark].filter(Boolean).join('\n');
   for (let isAskedAgain = false; ; isAskedAgain = true) {
     const names = { ...found?.names, ...ofFiles?.names };
@@ -98,7 +99,8 @@ export async function askForCall({
             ...named,
             presentation: buildApprovalPresentation(named),
             ...(remark && { reason: remark }),
-            ...(isMessage && { writtenAt: written, ...(sender && { sender }) }),
+            ...(isMessage && { writtenAt: written }),
+            ...(account && { sender: account }),
             // Who has allowed all the rest did not know the new remark.
             ...((decision.isForced || isAskedAgain) && { forceConfirm: true }),
             ...(standingAllowed && { standingAllowed }),
@@ -109,7 +111,7 @@ export async function askForCall({
       const answer = gateAnswer(outcome);
       return { ...readApproval(answer ?? null), answered: answer !== undefined };
     };
-    const isToldAll = !remark || remark === early?.props.reason;
+    const isToldAll = (textOf(early?.props.reason) ?? '').includes(remark);
     const given = early && isToldAll ? { ...early, answered: true } : await ask();
     early = undefined;
     const { approved, args: editedArgs, standing = false, answered } = given;
@@ -120,10 +122,10 @@ export async function askForCall({
       remark = ANSWERED;
       continue;
     }
-    const senderNow = mailboxAddress(call.connectionId);
-    if (isMessage && sender && senderNow && senderNow !== sender) {
-      remark = `While this waited here, ${connectionName} was signed in as ${senderNow}. It would leave from there, and not from ${sender}.`;
-      sender = senderNow;
+    const accountNow = account && (await askMailboxAddress(call.connectionId));
+    if (accountNow && accountNow !== account) {
+      remark = `While this waited here, ${connectionName} was signed in as ${accountNow}. It would ${isMessage ? 'leave from there, and not from' : 'be done there, and not for'} ${account}.`;
+      account = accountNow;
       continue;
     }
     const saidMeanwhile = ownersWords();
@@ -164,10 +166,14 @@ const ANSWERED =
 const CHANGED =
   'While this waited here, what it would use was changed. Approve it only if it should go out as it stands now.';
 
+/** Also its files are those that stood there, and not only called so. */
 const isSameCall = (
-  { args, connectionName }: Record<string, unknown>,
-  now: { args: unknown; connectionName: string },
-): boolean => connectionName === now.connectionName && stableJson(args) === stableJson(now.args);
+  { args, connectionName, known }: Record<string, unknown>,
+  now: { args: unknown; connectionName: string; known: KnownOfCall | undefined },
+): boolean =>
+  connectionName === now.connectionName &&
+  stableJson(args) === stableJson(now.args) &&
+  stableJson((known as KnownOfCall | undefined)?.documents ?? {}) === stableJson(now.known?.documents ?? {});
 
 /** Tells once that the owner, a chat or another run has answered the message to which this call is an answer. */
 function watchAnswers(

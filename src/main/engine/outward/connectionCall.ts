@@ -9,6 +9,7 @@ import {
 import type { RoomScope } from '#main/contracts/agents.ts';
 import { connections, getDb } from '#main/db/index.ts';
 import type { LlmMessage } from '#main/models/index.ts';
+import { mailboxAddress } from '#main/plans/index.ts';
 import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import {
@@ -98,6 +99,8 @@ export interface ConnectionCall {
   forceConfirm: boolean;
   connectionName: string;
   integrationId: string | undefined;
+  /** Whose mailbox it was when the call was made, where it is one. */
+  account?: string | undefined;
   attached?: AttachedDocuments;
   page?: PageRuling;
 }
@@ -154,6 +157,7 @@ export function describeCall(
       (reaches !== undefined && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,
+    account: mailboxAddress(connectionId),
   };
 }
 

@@ -1,13 +1,16 @@
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { type Approval, QUIT_REASON, readApproval } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
+import type { KnownOfCall } from '#shared/approval/index.ts';
 import { textOf } from '#shared/isRecord.ts';
 import { awayAmong } from '../checks/awayServices.ts';
 import { askWithPanel, type AskingContext } from '../gates/askWithPanel.ts';
 import { chatGateStore, type ChatGateRow } from '../gates/chatGateStore.ts';
+import type { ToolArgs } from './connectionCall.ts';
 import type { DispatchResult } from './executeWithRetry.ts';
 import { notApproved } from './runApprovalGate.ts';
 import { wasDone } from './sendTracker.ts';
+import { watchOwnersWords } from './watchOwnersWords.ts';
 
 /** A yes to a call that was asked for before its account was there. */
 export interface EarlyApproval extends Approval {
@@ -15,6 +18,8 @@ export interface EarlyApproval extends Approval {
   props: Record<string, unknown>;
   /** When the question was first put. */
   askedAt: string;
+  /** Tells what the owner has said since then and was not told here. */
+  ownersWords: () => string | undefined;
 }
 
 /**
@@ -33,14 +38,23 @@ export async function repeatWaitingCall(
   // What he changed before stands on the panel from then on.
   const props: Record<string, unknown> = { ...asked, args: readApproval(question.answer).args ?? asked.args };
   const askedAt = textOf(props.writtenAt) ?? question.createdAt;
+  const { effect: sideEffect = 'external_send' } = (props.known ?? {}) as KnownOfCall;
+  const ownersWords = watchOwnersWords(
+    { sideEffect, input: props.args as ToolArgs },
+    { workspaceId: context.workspaceId, chatId: context.task.sessionId },
+    askedAt,
+  );
   let { args } = props;
-  let hindrance = {};
+  let hindrance: { reason?: string; hinderedBy?: string; forceConfirm?: true } = {};
+  let told: string | undefined;
   for (;;) {
     context.noteActs?.(false);
+    told = linesOf(told, ownersWords());
+    const reason = linesOf(told, hindrance.reason ?? textOf(props.reason));
     const outcome = await askWithPanel(context, {
       panelType: 'tool_approval',
       gateKind: 'ui_panel',
-      props: { ...props, args, ...hindrance },
+      props: { ...props, args, ...hindrance, ...(reason && { reason }) },
     });
     const answer = gateAnswer(outcome);
     const approval = readApproval(answer ?? null);
@@ -50,7 +64,13 @@ export async function repeatWaitingCall(
     }
     args = approval.args ?? args;
     const changed = args === props.args ? {} : { args: args as Record<string, unknown> };
-    const result = await dispatch({ ...approval, ...changed, props, askedAt });
+    const result = await dispatch({
+      ...approval,
+      ...changed,
+      props: { ...props, reason },
+      askedAt,
+      ownersWords,
+    });
     if (wasDone(result) !== false || (!result.ok && result.declined)) return result;
     const away = awayAmong([connectionId]);
     // Who approves and closes Tavrin at once finds the question again, should the call not have left by then.
@@ -66,6 +86,10 @@ export async function repeatWaitingCall(
       : {};
   }
 }
+
+/** Each once: what was told before Tavrin closed stands in the reason of that question. */
+const linesOf = (...texts: (string | undefined)[]): string =>
+  [...new Set(texts.flatMap((text) => text?.split('\n') ?? []))].join('\n');
 
 function questionBefore({ task, trace }: AskingContext): ChatGateRow | undefined {
   const call = trace.findLast((event) => event.type === 'tool_call');

@@ -12,8 +12,8 @@ const isPlainYes = (text: string): boolean =>
  * read it yet, or elsewhere about the same matter. The message may say the opposite, and cannot be called back.
  */
 export function watchOwnersWords(
-  { sideEffect, input }: ConnectionCall,
-  { workspaceId, runId, chatId }: DispatchOptions,
+  { sideEffect, input }: Pick<ConnectionCall, 'sideEffect' | 'input'>,
+  { workspaceId, runId, chatId }: Pick<DispatchOptions, 'workspaceId' | 'runId' | 'chatId'>,
   written: string,
 ): () => string | undefined {
   const told = new Set<string>();

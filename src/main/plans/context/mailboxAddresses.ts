@@ -39,6 +39,12 @@ export function mailboxAddresses(): string[] {
 /** Undefined for what is no mailbox, and before it has been asked. */
 export const mailboxAddress = (connectionId: string): string | undefined => readKnown()[connectionId];
 
+/** As the mailbox says it now: who has just signed in there may be somebody else, and nobody has noted it yet. */
+export async function askMailboxAddress(connectionId: string): Promise<string | undefined> {
+  if (mailboxes().some(({ id }) => id === connectionId)) await noteAddress(connectionId);
+  return mailboxAddress(connectionId);
+}
+
 /** Asks each mailbox for its address once it is connected: it may be another account than before. */
 export function keepMailboxAddresses(): () => void {
   const onConnected = ({ connectionId }: { connectionId: string }) => {

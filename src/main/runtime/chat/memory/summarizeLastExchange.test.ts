@@ -368,6 +368,32 @@ test.each([
   },
 );
 
+test('an appointment also goes with a message that is declined only after a start', async () => {
+  const visit = 'Ada meets Anna on January 8, 2199.';
+  const move = 'Anna has moved to Riverton.';
+  const said = 'Tell Anna that we meet on January 8. She lives in Riverton now.';
+  await exchange(said, ['I write to her.'], [learning({ facts: [visit, move] })]);
+  const closed = { kind: 'stopped' as const, note: 'closed' };
+  getDb().update(chatMessages).set({ ending: closed }).where(eq(chatMessages.role, 'assistant')).run();
+  const elsewhere = 'Anna gets the meeting room on January 8, 2199.';
+  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'agent', content: elsewhere });
+  useTool({
+    name: 'send_mail',
+    async execute(_input, { noteDeclined }) {
+      noteDeclined?.();
+      return { error: 'It was rejected by the user.' };
+    },
+  });
+  models.reply('It was not sent.');
+  models.reply(learning({}));
+  // What was said elsewhere does not go with those words, and nothing old comes back.
+  models.reply(JSON.stringify({ facts: ['Anna lives in Riverton.'], outdated: [1, 3] }));
+  const saved = new Promise((resolve) => eventBus.on('memory.saved', resolve));
+  await askAgain({ workspaceId: 'w', sessionId: SESSION, inputId: 'q', toolName: 'send_mail', args: {} });
+  await saved;
+  expect(memories()).toEqual([move, elsewhere]);
+});
+
 test('what he answered when he was asked back holds over what he had said before', async () => {
   useTool({ name: 'read_mail', sideEffects: 'external_read', execute: async () => 'A lamp is broken: 85.' });
   let answer: object = { answer: '115, less the lamp' };

@@ -1,4 +1,4 @@
-import { eq } from 'drizzle-orm';
+import { inArray } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { getDb, memoryItems } from '#main/db/index.ts';
 import { createExchangeMemory, factsNumbered, type Told } from '#main/knowledge/index.ts';
@@ -120,7 +120,7 @@ export async function summarizeLastExchange(
     told = { facts: learning.facts, outdated: factsNumbered(known, learning.outdated) };
   else if (
     ofWords === 'whether' &&
-    ((declined.length > 0 && (tellsAnything(inTurn) || hasKeptOf(assistantMessageId))) ||
+    ((declined.length > 0 && (tellsAnything(inTurn) || keptOf(exchange).size > 0)) ||
       (learning.told && (!tellsAnything(inTurn) || (refers && !questionBefore(earlier)) || days.length > 0)))
   ) {
     // What was read in the turn has not shown all that he decided. What it has shown is known to the next question.
@@ -130,6 +130,12 @@ export async function summarizeLastExchange(
     const referredTo = refers && before?.role === 'assistant' ? before.content : undefined;
     const asked = { model, workspaceId, sessionId, said, saidAt, toldAt, before: earlier, ...privacy };
     told = await askWhatOwnerTold({ ...asked, days, referredTo, answers, declined });
+  } else if (isOvertaken && declined.length > 0) {
+    // He has decided against what his older words were to bring about. Nothing else that they say counts any more.
+    const kept = keptOf(exchange);
+    const asked = { model, workspaceId, sessionId, said, saidAt: whenSaid(exchange), before: earlier };
+    const anew = kept.size > 0 && (await askWhatOwnerTold({ ...asked, ...privacy, declined }));
+    if (anew) told = { facts: [], outdated: anew.outdated.filter(({ id }) => kept.has(id)) };
   }
   if (isAnyForgotten(messages)) return true;
   const made = keep(told ?? { facts: [], outdated: [] });
@@ -138,13 +144,21 @@ export async function summarizeLastExchange(
   return true;
 }
 
-/** While a message waited, the appointment was kept that it was to make. */
-const hasKeptOf = (messageId: string): boolean =>
-  getDb()
-    .select({ id: memoryItems.id })
-    .from(memoryItems)
-    .where(eq(memoryItems.sourceMessageId, messageId))
-    .get() !== undefined;
+/** What is still known of it already: while a message waited, the appointment was kept that it was to make. */
+const keptOf = (exchange: readonly Message[]): ReadonlySet<string> =>
+  new Set(
+    getDb()
+      .select({ id: memoryItems.id })
+      .from(memoryItems)
+      .where(
+        inArray(
+          memoryItems.sourceMessageId,
+          exchange.map(({ id }) => id),
+        ),
+      )
+      .all()
+      .map(({ id }) => id),
+  );
 
 /** Thanks and their like: a word or two that answer no question, and a short reply without any work. */
 function isSmallTalk(
