@@ -32,7 +32,7 @@ test('after a crash the agent knows which mails have left, and the owner is aske
   await connectGmail();
   const { chat, home } = appRouter.createCaller({});
   // What he wrote while the mail waited is shown to him before it leaves.
-  for (const told of [/ann@/, /ann@[^]*Thank them/, /bob@/]) {
+  for (const told of [/ann@[^]*Thank them/, /bob@/]) {
     const inputId = await vi.waitFor(async () => {
       const { cards } = await home.decisionStack({ workspaceId: 'default' });
       const waiting = cards.filter(({ panel }) => panel);

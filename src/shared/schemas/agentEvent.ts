@@ -2,6 +2,7 @@ import type { FallbackRecommendation } from './repairEvent.ts';
 
 /** The error of a call that was still waiting, perhaps for the owner, when its turn was stopped. */
 export const NEVER_RAN = 'Stopped before it ran. Nothing was done.';
+export const MAY_HAVE_RUN = 'Stopped while it ran. Whether it took effect is not known.';
 
 export type ToolOutcome = 'ok' | 'error' | 'denied' | 'rejected';
 

@@ -69,12 +69,11 @@ export async function askForCall({
   const ofFiles = call.attached?.known;
   const isAnswered = watchAnswers(call, options, written);
   if ((runId || early) && (await isAnswered())) remark = ANSWERED;
-  else if (early && !isSameCall(early.props, { args: shown, connectionName, known: ofFiles }))
-    remark ??= CHANGED;
+  const isChanged = early && !isSameCall(early.props, { args: shown, connectionName, known: ofFiles });
   const ownersWords = early?.ownersWords ?? watchOwnersWords(call, options, written);
   const isMessage = call.sideEffect === 'external_send';
   let account = early ? textOf(early.props.sender) : call.account;
-  remark = [ownersWords(), remark].filter(Boolean).join('\n');
+  remark = [ownersWords(), isChanged && CHANGED, remark].filter(Boolean).join('\n');
   for (let isAskedAgain = false; ; isAskedAgain = true) {
     const names = { ...found?.names, ...ofFiles?.names };
     // What this call does may be more than its tool does in general.
@@ -111,7 +110,8 @@ export async function askForCall({
       const answer = gateAnswer(outcome);
       return { ...readApproval(answer ?? null), answered: answer !== undefined };
     };
-    const isToldAll = (textOf(early?.props.reason) ?? '').includes(remark);
+    const told = textOf(early?.props.reason) ?? '';
+    const isToldAll = remark.split('\n').every((line) => told.includes(line));
     const given = early && isToldAll ? { ...early, answered: true } : await ask();
     early = undefined;
     const { approved, args: editedArgs, standing = false, answered } = given;

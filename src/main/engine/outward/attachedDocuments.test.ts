@@ -8,9 +8,10 @@ import { artifacts, getDb, timestamp } from '#main/db/index.ts';
 import { startApi } from '#main/mcp-servers/common/serverProgram.fixture.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useOwner } from '#main/runtime/guards/misledAgent.fixture.ts';
-import { addRun, useTestRuntime } from '#main/runtime/runtime.fixture.ts';
+import { addRun, SESSION, useTestRuntime } from '#main/runtime/runtime.fixture.ts';
 import { toolRegistry } from '#main/tools/index.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { chatGateStore } from '../gates/chatGateStore.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
 
 const t = useTestRuntime();
@@ -92,5 +93,25 @@ test.each([
     },
   ]);
   expect(sentText()).toContain(named);
+  expect(sentText()).toContain(btoa('PDF with 12'));
+});
+
+test('a document that has changed while Tavrin was closed does not leave by the yes for the old one', async () => {
+  const config = { transport: 'builtin' as const, integrationId: 'google-workspace' };
+  addConnection('c', config, { workspaceId: 'w', name: 'Google', status: 'connected' });
+  storeConnectionCredential('c', 'GOOGLE_ACCESS_TOKEN', 'token');
+  await mcpBridge.connect('c', config);
+  const toolName = 'mcp_c_gmail_send';
+  const args = { to: 'books@tax.example', subject: 'Invoices', body: 'Here they are.', attach: ['d1'] };
+  const known = { effect: 'external_send', documents: { d1: 'the version of yesterday' } };
+  const props = { toolName, args, connectionName: 'Google', known };
+  chatGateStore.open({ sessionId: SESSION, inputId: 'q', panelType: 'tool_approval', props });
+  const asked = useOwner('approve');
+  models.reply('Done.');
+  const ended = t.next('complete');
+  const callsToBegin = [{ id: 'again', name: toolName, input: args, repeats: 'q' }];
+  await t.runtime.sendMessage(t.task({ callsToBegin }));
+  await ended;
+  expect(asked).toMatchObject([{ known }, { reason: expect.stringContaining('was changed') }]);
   expect(sentText()).toContain(btoa('PDF with 12'));
 });

@@ -45,7 +45,13 @@ import { readRun } from '../runs.ts';
 import { runStatus } from '../stateMachine.ts';
 import { addHook, hookOf } from '../triggers/triggers.fixture.ts';
 import { mcpDispatchTool } from './mcpDispatchTool.ts';
-import { listPendingSends, recordSendCommitted, recordSendPending, runSendStream } from './sendRecords.ts';
+import {
+  chatSendStream,
+  listPendingSends,
+  recordSendCommitted,
+  recordSendPending,
+  runSendStream,
+} from './sendRecords.ts';
 
 useTestDatabase();
 const { models } = useModelStandIns();
@@ -275,6 +281,27 @@ describe('what a chat was asking when Tavrin closed', () => {
     await repeat(() => {});
     expect(panels[1]).toMatchObject({ connectionName: 'Other books', reason: expect.any(String) });
     expect(calls()).toEqual([]);
+  });
+
+  test('is asked at once with what he has told since, and with the doubt whether it was done', async () => {
+    const input = { to: 'bob@b.org', body: 'We see you at the Riverton fair on January 10.' };
+    const toolName = 'mcp_c1_send_invoice';
+    const props = { toolName, args: input, connectionName: 'Books', known: { effect: 'external_send' } };
+    chatGateStore.open({ sessionId: 'chat', inputId: 'mail', panelType: 'tool_approval', props });
+    const content = 'The Riverton fair is on January 12.';
+    const createdAt = timestamp(Date.now() + 1000);
+    getDb()
+      .insert(memoryItems)
+      .values({ id: 'm', workspaceId: 'w', type: 'preference', source: 'agent', content, createdAt })
+      .run();
+    const begun = { stream: chatSendStream('chat'), keyHash: 'cut off' };
+    recordSendPending('w', begun, { tool: toolName, call: 'to: bob@b.org' });
+    answers = [approve];
+    const trace: AgentEvent[] = [{ type: 'tool_call', tool: toolName, input, id: 'again', repeats: 'mail' }];
+    await call('send_invoice', input, {}, trace);
+    const reason = expect.stringMatching(/may have been done already[^]*fair is on January 12/);
+    expect(panels).toMatchObject([{ reason }]);
+    expect(calls()).toHaveLength(1);
   });
 
   test('stays open when Tavrin closes between the yes and the call', async () => {

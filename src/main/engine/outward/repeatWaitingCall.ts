@@ -1,3 +1,4 @@
+import { bareMcpToolName } from '#main/connections/index.ts';
 import { gateAnswer } from '#main/contracts/inputGates.ts';
 import { type Approval, QUIT_REASON, readApproval } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
@@ -10,6 +11,7 @@ import type { ToolArgs } from './connectionCall.ts';
 import type { DispatchResult } from './executeWithRetry.ts';
 import { notApproved } from './runApprovalGate.ts';
 import { wasDone } from './sendTracker.ts';
+import { doubtsInChat } from './trackInChat.ts';
 import { watchOwnersWords } from './watchOwnersWords.ts';
 
 /** A yes to a call that was asked for before its account was there. */
@@ -37,6 +39,7 @@ export async function repeatWaitingCall(
   const asked = withoutHindrance(question.props);
   // What he changed before stands on the panel from then on.
   const props: Record<string, unknown> = { ...asked, args: readApproval(question.answer).args ?? asked.args };
+  const qualifiedName = textOf(props.toolName) ?? '';
   const askedAt = textOf(props.writtenAt) ?? question.createdAt;
   const { effect: sideEffect = 'external_send' } = (props.known ?? {}) as KnownOfCall;
   const ownersWords = watchOwnersWords(
@@ -45,12 +48,23 @@ export async function repeatWaitingCall(
     askedAt,
   );
   let { args } = props;
+  // Tavrin may have ended while it was being done.
+  const { warning } = doubtsInChat(
+    {
+      qualifiedName,
+      toolName: bareMcpToolName(qualifiedName, connectionId),
+      connectionName: textOf(props.connectionName) ?? connectionId,
+      input: props.args as ToolArgs,
+    },
+    context.workspaceId,
+    question.sessionId,
+  );
   let hindrance: { reason?: string; hinderedBy?: string; forceConfirm?: true } = {};
   let told: string | undefined;
   for (;;) {
     context.noteActs?.(false);
     told = linesOf(told, ownersWords());
-    const reason = linesOf(told, hindrance.reason ?? textOf(props.reason));
+    const reason = linesOf(warning, told, hindrance.reason ?? textOf(props.reason));
     const outcome = await askWithPanel(context, {
       panelType: 'tool_approval',
       gateKind: 'ui_panel',
@@ -59,7 +73,7 @@ export async function repeatWaitingCall(
     const answer = gateAnswer(outcome);
     const approval = readApproval(answer ?? null);
     if (!approval.approved) {
-      const { error, declined } = notApproved(textOf(props.toolName) ?? '', answer !== undefined);
+      const { error, declined } = notApproved(qualifiedName, answer !== undefined);
       return { ok: false, error, ...(declined && { declined }), dispatchPhase: 'not_dispatched' };
     }
     args = approval.args ?? args;

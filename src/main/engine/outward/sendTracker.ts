@@ -30,6 +30,9 @@ export const amountsIn = (input: ToolArgs): string =>
     .sort()
     .join(' ');
 
+/** What is known of a call also while its account is away. */
+export type NamedCall = Pick<ConnectionCall, 'qualifiedName' | 'toolName' | 'connectionName' | 'input'>;
+
 export interface Doubts {
   /** What this call may do once more. */
   inDoubt: PendingSend[];
@@ -42,7 +45,7 @@ export interface Doubts {
  * somebody has seen both. Where nobody is named, other amounts make another call, once the owner knows of the first.
  */
 export function doubtsAbout(
-  call: ConnectionCall,
+  call: NamedCall,
   { keyHash }: SendKey,
   { work, pending, wasSeen }: { work: string; pending: PendingSend[]; wasSeen(send: PendingSend): boolean },
 ): Doubts {
@@ -101,7 +104,7 @@ export function describe(input: ToolArgs): string {
 }
 
 function warningOf(
-  { toolName, connectionName }: ConnectionCall,
+  { toolName, connectionName }: NamedCall,
   key: string,
   inDoubt: PendingSend[],
   work: string,

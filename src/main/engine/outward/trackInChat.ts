@@ -13,23 +13,44 @@ import {
   type SendKey,
   type SendState,
 } from './sendRecords.ts';
-import { amountsIn, doubtsAbout, guarded, hash, metaOf, type SendTracker, wasDone } from './sendTracker.ts';
+import {
+  amountsIn,
+  type Doubts,
+  doubtsAbout,
+  guarded,
+  hash,
+  metaOf,
+  type NamedCall,
+  type SendTracker,
+  wasDone,
+} from './sendTracker.ts';
+
+const keyIn = (chatId: string, tool: string, input: ToolArgs): SendKey => ({
+  stream: chatSendStream(chatId),
+  keyHash: hash(tool, idempotencyText(input)),
+});
+
+/** What this chat may have done already of what a call would do. */
+export const doubtsInChat = (
+  call: NamedCall,
+  workspaceId: string,
+  chatId: string,
+  key = keyIn(chatId, call.qualifiedName, call.input),
+): Doubts =>
+  doubtsAbout(call, key, {
+    work: 'chat',
+    pending: listPendingInChat(workspaceId, chatId),
+    wasSeen: ({ isTold }) => isTold,
+  });
 
 /** In a chat the owner himself may want the same once more, so he only has to know. */
 export function trackInChat(call: ConnectionCall, options: DispatchOptions, chatId: string): SendTracker {
   const { qualifiedName: tool, sideEffect } = call;
   const { workspaceId, secrets } = options;
   const stream = chatSendStream(chatId);
-  const keyOf = (input: ToolArgs): SendKey => ({
-    stream,
-    keyHash: hash(tool, idempotencyText(redactValue(input, secrets))),
-  });
+  const keyOf = (input: ToolArgs) => keyIn(chatId, tool, redactValue(input, secrets));
   const key = keyOf(call.input);
-  const { inDoubt, warning } = doubtsAbout(call, key, {
-    work: 'chat',
-    pending: listPendingInChat(workspaceId, chatId),
-    wasSeen: ({ isTold }) => isTold,
-  });
+  const { inDoubt, warning } = doubtsInChat(call, workspaceId, chatId, key);
   let sent: SendKey | undefined;
   let before: SendState | undefined;
 

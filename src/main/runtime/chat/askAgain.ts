@@ -1,9 +1,10 @@
 import { asc, desc, eq, inArray, sql } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { agents, chatMessages, getDb } from '#main/db/index.ts';
+import { agents, chatMessages, getDb, timestamp, unfinishedAnswers } from '#main/db/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import type { AnswerEnding } from '#shared/schemas/answerEnding.ts';
 import { agentRuntime } from '../theRuntime.ts';
 import { followTurn } from './afterTurn.ts';
@@ -12,12 +13,12 @@ import { type ChatSession, findChatSession } from './chatSessions.ts';
 import { taskFor } from './sendChatMessage.ts';
 
 const CLOSED_NOTICE =
-  "[System notice] Tavrin was closed while a call of yours waited for the owner's approval, so neither that call nor any behind it was made. They are asked again now. What you had done before it still stands: do none of it twice, and look first where you are not sure.";
+  "[System notice] Tavrin was closed while calls of yours waited for the owner's approval. The owner is asked about them again now. What you had done before them still stands: do none of it twice, and look first where you are not sure.";
 
 export interface WaitingCall {
   workspaceId: string;
   sessionId: string;
-  /** Of the question that nobody has answered, or whose yes came to nothing. */
+  /** Of the question that nobody has answered, or whose yes came to nothing. Of the call itself where nobody was asked yet. */
   inputId: string;
   toolName: string;
   args: Record<string, unknown>;
@@ -29,10 +30,14 @@ export async function askAgain(call: WaitingCall): Promise<void> {
   const session = findChatSession(sessionId);
   if (!session) return;
   const { callsBehind, unread } = takeCutOffAnswer(sessionId);
+  const calls = [
+    { id: generateId(), name: toolName, input: args, repeats: inputId },
+    ...callsBehind.filter(({ repeats }) => repeats !== inputId),
+  ];
   const task: AgentTask = {
     ...taskFor(session, { workspaceId, sessionId, content: CLOSED_NOTICE, agentId: writerOf(session) }),
     conversationHistory: chatHistory(sessionId, ...unread.map(({ id }) => id)),
-    callsToBegin: [{ id: generateId(), name: toolName, input: args, repeats: inputId }, ...callsBehind],
+    callsToBegin: calls,
     ...(isOnPrivateRoute(sessionId) && { private: true }),
   };
   const messageId = await agentRuntime.sendMessage(task);
@@ -40,6 +45,31 @@ export async function askAgain(call: WaitingCall): Promise<void> {
   // Also what he wrote while it waited waits on.
   for (const { id, content } of unread)
     await agentRuntime.sendMessage({ ...task, userMessage: content, userMessageId: id });
+  keepBegun(
+    { id: messageId, sessionId, private: task.private ?? false },
+    calls,
+    unread.map(({ id }) => id),
+  );
+}
+
+/** Until the turn has come to its question, it has stored nothing itself, and Tavrin may end once more. */
+function keepBegun(
+  answer: Pick<typeof unfinishedAnswers.$inferInsert, 'id' | 'sessionId' | 'private'>,
+  [first, ...behind]: NonNullable<AgentTask['callsToBegin']>,
+  unreadIds: string[],
+): void {
+  if (!first) return;
+  const { id, name: tool, input, repeats } = first;
+  const executionTrace = [
+    { type: 'tool_call', tool, input, id, repeats },
+    { type: 'tool_result', tool, output: { error: NEVER_RAN }, durationMs: 0, outcome: 'error', id },
+    ...behind.map((call) => ({ type: 'tool_requested', tool: call.name, input: call.input, id: call.id })),
+  ];
+  getDb()
+    .insert(unfinishedAnswers)
+    .values({ ...answer, executionTrace, unreadIds, createdAt: timestamp() })
+    .onConflictDoNothing()
+    .run();
 }
 
 /** What an agent has written waits on when the agent itself has been deleted. */

@@ -1,6 +1,6 @@
 import { getDb, timestamp, unfinishedAnswers } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
-import { type AgentEventOf, NEVER_RAN } from '#shared/schemas/agentEvent.ts';
+import { type AgentEventOf, MAY_HAVE_RUN, NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import { traceForSaving } from '../events/traceForSaving.ts';
 import type { OpenTurn } from './openTurn.ts';
 
@@ -12,8 +12,7 @@ export const endsOfUnansweredCalls = ({ runningCalls }: OpenTurn): AgentEventOf<
     type: 'tool_result',
     tool,
     output: {
-      error:
-        startedAt === undefined ? NEVER_RAN : 'Stopped while it ran. Whether it took effect is not known.',
+      error: startedAt === undefined ? NEVER_RAN : MAY_HAVE_RUN,
     },
     durationMs: startedAt === undefined ? 0 : Date.now() - startedAt,
     outcome: 'error',

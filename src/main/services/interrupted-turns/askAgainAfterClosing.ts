@@ -11,7 +11,8 @@ import {
 import { BROWSER_INTEGRATION_ID } from '#shared/browser/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { parseJson } from '#shared/parseJson.ts';
-import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
+import { MAY_HAVE_RUN, NEVER_RAN } from '#shared/schemas/agentEvent.ts';
+import { connectionIdOfTool } from '#shared/toolNames.ts';
 
 const log = createLogger('chat-recovery');
 
@@ -60,32 +61,55 @@ function findWaitingCalls(): WaitingCall[] {
     )
     .all(QUIT_NOTE)
     .flatMap((question) => {
-      const { workspaceId, sessionId, inputId, answer } = question;
+      const { workspaceId, sessionId } = question;
       const props = parseJson(question.props);
       const toolName = isRecord(props) && textOf(props.toolName);
       if (!toolName || !isRecord(props.args) || programForRoomSession(workspaceId, sessionId)) return [];
-      const { approved, args = props.args } = readApproval(answer);
-      if (!isOfLastAnswer(question) || (answer !== null && !(approved && hasNotLeft(question)))) return [];
+      const call = stillWaiting(question, { toolName, args: props.args });
       // The page that it was about is gone, and of a secret only a mark was stored.
       const isLost =
         props.integrationId === BROWSER_INTEGRATION_ID ||
-        JSON.stringify([props, args]).includes('[REDACTED:');
-      return isLost ? [] : [{ workspaceId, sessionId, inputId, toolName, args }];
+        JSON.stringify([props, call?.args]).includes('[REDACTED:');
+      return call && !isLost ? [{ workspaceId, sessionId, ...call }] : [];
     });
 }
+
+type AskedCall = Pick<WaitingCall, 'toolName' | 'args'>;
+
+/** Of the calls that the answer had written, the one from which the owner goes on. */
+function stillWaiting(
+  question: LastQuestion,
+  asked: AskedCall,
+): Omit<WaitingCall, 'workspaceId' | 'sessionId'> | undefined {
+  const { inputId, answer, askedAt, storedAt } = question;
+  const events = eventsOf(question);
+  const shownAt = events.findIndex((event) => event.type === 'ui_panel' && event.inputId === inputId);
+  const last = events.findLast(({ type }) => type === 'tool_call');
+  const result = events.findLast(({ type }) => type === 'tool_result');
+  const end = isRecord(result?.output) && result.output.error;
+  // The answer was stored before it asked, or is one that was about to ask again.
+  const isAsked =
+    shownAt === -1
+      ? askedAt >= storedAt || (last !== undefined && last.repeats === inputId)
+      : events.indexOf(last ?? {}) < shownAt;
+  const { approved, args = asked.args } = readApproval(answer);
+  // Who says yes and closes Tavrin at once may be faster than the call. Where that may have left, its record says so.
+  const isOpen =
+    answer === null || (approved && (end === NEVER_RAN || (end === MAY_HAVE_RUN && isOutward(asked))));
+  if (isAsked && isOpen) return { ...asked, args, inputId };
+  // An earlier question that came to nothing is over.
+  if (answer === null || !(isAsked || shownAt !== -1)) return undefined;
+  // Of several mails the owner has answered for the first, and was not shown the next.
+  const next = !isAsked && end === NEVER_RAN ? last : events.find(({ type }) => type === 'tool_requested');
+  const id = textOf(next?.id);
+  return id && next?.tool === asked.toolName && isRecord(next.input)
+    ? { ...asked, args: next.input, inputId: id }
+    : undefined;
+}
+
+const isOutward = ({ toolName }: AskedCall): boolean => connectionIdOfTool(toolName) !== undefined;
 
 const eventsOf = ({ trace }: LastQuestion): Record<string, unknown>[] => {
   const events = parseJson(trace);
   return Array.isArray(events) ? events.filter(isRecord) : [];
 };
-
-/** An earlier question that came to nothing is over. After a crash the answer was stored before it asked. */
-const isOfLastAnswer = (question: LastQuestion): boolean =>
-  question.askedAt >= question.storedAt ||
-  eventsOf(question).some(({ type, inputId }) => type === 'ui_panel' && inputId === question.inputId);
-
-/** Who says yes and closes Tavrin at once may be faster than the call. */
-function hasNotLeft(question: LastQuestion): boolean {
-  const result = eventsOf(question).findLast(({ type }) => type === 'tool_result');
-  return isRecord(result?.output) && result.output.error === NEVER_RAN;
-}

@@ -16,7 +16,7 @@ import {
 } from '#main/db/index.ts';
 import { recordedEvents } from '#main/oversight/oversight.fixture.ts';
 import { sendChatMessage, agentRuntime } from '#main/runtime/index.ts';
-import { NEVER_RAN } from '#shared/schemas/agentEvent.ts';
+import { MAY_HAVE_RUN, NEVER_RAN } from '#shared/schemas/agentEvent.ts';
 import { TAVRIN_PRIVATE } from '#shared/schemas/modelModes.ts';
 import { standIn } from '#tests/support/standIn.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
@@ -119,56 +119,103 @@ it.each<[string, Chat, 'again' | 'note' | 'nothing']>([
   expect(await recoverDeadChatTurns(now)).toMatchObject({ noted: 0 });
 });
 
-it.each<
-  [string, { status?: 'answered' | 'cancelled'; props?: object; result?: string; age?: number }, string?]
->([
-  ['waited for a yes', {}, 'Twenty bags'],
-  ['had its yes, and may have been made', { status: 'answered', result: 'Not known' }],
-  ['had its yes, and was not made', { status: 'answered' }, 'Thirty bags'],
-  ['was stopped before Tavrin closed', { status: 'cancelled' }],
-  ['belonged to an earlier answer', { age: 20 }],
-  ['was about a page that is gone', { props: { integrationId: 'browser' } }],
-  ['held a secret', { props: { args: { body: '[REDACTED:bank]' } } }],
-])('after a crash asks again about a call only if it waited: one that %s', async (_case, question, asked) => {
-  addChat('c', { messages: [['user', 10]] });
-  const { status = 'expired', props, result = NEVER_RAN, age = 9 } = question;
-  const at = timestamp(now - age * MINUTE);
-  const mail = { toolName: 'send', args: { body: 'Twenty bags' } };
-  const changed = { action: 'approve', editedArgs: { body: 'Thirty bags' } };
-  getDb()
-    .insert(chatInputGates)
-    .values({
-      inputId: 'q',
-      sessionId: 'c',
-      panelType: 'tool_approval',
-      props: { ...mail, ...props },
-      status,
-      answer: status === 'answered' ? JSON.stringify(changed) : null,
-      createdAt: at,
-      updatedAt: at,
-    })
-    .run();
-  const executionTrace = [
-    { type: 'tool_call', tool: 'send', id: '1' },
-    { type: 'tool_result', tool: 'send', id: '1', output: { error: result } },
-    { type: 'tool_requested', tool: 'send', id: '2', input: { body: 'Sugar' } },
-  ];
-  getDb()
-    .insert(unfinishedAnswers)
-    .values({
-      id: 'a',
-      sessionId: 'c',
-      executionTrace,
-      unreadIds: [],
-      private: false,
-      createdAt: timestamp(now - 9 * MINUTE),
-    })
-    .run();
-  expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: 0 });
-  expect(newestOf('c')).toMatchObject({ id: 'a', executionTrace });
-  const calls = [{ input: { body: asked } }, { input: { body: 'Sugar' } }];
-  expect(sendMessage.mock.calls).toMatchObject(asked ? [[{ sessionId: 'c', callsToBegin: calls }]] : []);
-});
+const SEND = 'mcp_mail_send';
+const ran = (id: string, tool: string, error?: string) => [
+  { type: 'tool_call', tool, id },
+  { type: 'tool_result', tool, id, output: error === undefined ? 'Sent' : { error } },
+];
+
+interface Question {
+  status?: 'answered' | 'cancelled';
+  isDeclined?: true;
+  toolName?: string;
+  props?: object;
+  age?: number;
+  /** What had been done before the last call. */
+  trace?: object[];
+  /** How that one ended. */
+  last?: object[];
+}
+
+it.each<[string, Question, string[]]>([
+  ['waited for a yes', {}, ['Twenty bags', 'Sugar']],
+  [
+    'had its yes, and may have been made',
+    { status: 'answered', last: ran('1', SEND, MAY_HAVE_RUN) },
+    ['Thirty bags', 'Sugar'],
+  ],
+  [
+    'had its yes, may have been made, and leaves no record',
+    { toolName: 'output', status: 'answered', last: ran('1', 'output', MAY_HAVE_RUN) },
+    [],
+  ],
+  ['had its yes, and was not made', { status: 'answered' }, ['Thirty bags', 'Sugar']],
+  ['was declined', { status: 'answered', isDeclined: true }, ['Sugar']],
+  [
+    'was made, while the next one was being looked at',
+    {
+      status: 'answered',
+      age: 10,
+      trace: [{ type: 'ui_panel', inputId: 'q' }, ...ran('0', SEND).slice(1)],
+      last: [
+        { type: 'tool_call', tool: SEND, id: '1', input: { body: 'Salt' } },
+        ...ran('1', SEND, NEVER_RAN).slice(1),
+      ],
+    },
+    ['Salt', 'Sugar'],
+  ],
+  [
+    'was about to be asked again',
+    { age: 20, last: [{ ...ran('1', SEND)[0], repeats: 'q' }, ...ran('1', SEND, NEVER_RAN).slice(1)] },
+    ['Twenty bags', 'Sugar'],
+  ],
+  ['was stopped before Tavrin closed', { status: 'cancelled' }, []],
+  ['belonged to an earlier answer', { age: 20 }, []],
+  ['was about a page that is gone', { props: { integrationId: 'browser' } }, []],
+  ['held a secret', { props: { args: { body: '[REDACTED:bank]' } } }, []],
+])(
+  'after a crash asks again about what is left of the calls from one on that %s',
+  async (_case, question, asked) => {
+    addChat('c', { messages: [['user', 10]] });
+    const { status = 'expired', toolName = SEND, props, age = 9, trace = [], isDeclined } = question;
+    const at = timestamp(now - age * MINUTE);
+    const changed = { action: 'approve', editedArgs: { body: 'Thirty bags' } };
+    getDb()
+      .insert(chatInputGates)
+      .values({
+        inputId: 'q',
+        sessionId: 'c',
+        panelType: 'tool_approval',
+        props: { toolName, args: { body: 'Twenty bags' }, ...props },
+        status,
+        answer: status === 'answered' ? JSON.stringify(isDeclined ? { _cancelled: true } : changed) : null,
+        createdAt: at,
+        updatedAt: at,
+      })
+      .run();
+    const executionTrace = [
+      ...trace,
+      ...(question.last ?? ran('1', toolName, NEVER_RAN)),
+      { type: 'tool_requested', tool: SEND, id: '2', input: { body: 'Sugar' } },
+    ] as Record<string, unknown>[];
+    getDb()
+      .insert(unfinishedAnswers)
+      .values({
+        id: 'a',
+        sessionId: 'c',
+        executionTrace,
+        unreadIds: [],
+        private: false,
+        createdAt: timestamp(now - 9 * MINUTE),
+      })
+      .run();
+    expect(await recoverDeadChatTurns(now)).toEqual({ rekicked: 0, noted: 0 });
+    const begun = asked.map((body) => ({ input: { body } }));
+    expect(sendMessage.mock.calls).toMatchObject(
+      begun.length > 0 ? [[{ sessionId: 'c', callsToBegin: begun }]] : [],
+    );
+  },
+);
 
 it('starts the planner with what was said before, and answers with a note when it does not start', async () => {
   const chat: Chat = {
