@@ -278,6 +278,31 @@ it.each([
 );
 
 it.each([
+  ['Sends money from your balance to a recipient.', true],
+  ['This tool pays a bill', true],
+  ['Execute a bank transfer', true],
+  ['Place an order and pay for it', true],
+  ['Create an invoice that the customer can pay', false],
+  ['Send a payment reminder', false],
+  ['Mark an invoice as paid', false],
+  ['Create a task. Payments stay as they are.', false],
+  ['Transfer a call', false],
+])('goes by what a server says of its tool: %s', (description, moves) =>
+  expect(mayMoveMoney('settle_up', { to: 'mill', ...(moves && { value: 900 }) }, { description })).toBe(
+    moves,
+  ),
+);
+
+it.each([
+  ['send', { to: 'mill', value: 900 }, ['get_balance', 'list_payments'], true],
+  ['send', { to: 'mill', text: 'Hello' }, ['list_payments'], false],
+  ['send', { to: 'mill', value: 900 }, ['list_readings'], false],
+  ['create_customer', { name: 'Lee', visits: 9 }, ['list_payments'], false],
+])('takes %s with %j for a payment only where its service pays: %j', (tool, args, besides, moves) =>
+  expect(mayMoveMoney(tool, args, { besides })).toBe(moves),
+);
+
+it.each([
   [26840, 'In cents', { currency: 'usd' }, { amount: 268.4, currency: 'USD' }],
   [
     26840,

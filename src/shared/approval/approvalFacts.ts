@@ -4,6 +4,7 @@ import { TriggerConfigSchema, type TriggerConfig } from '../schemas/triggerConfi
 import { describeCron, onceAt } from '../workflowSchedule.ts';
 import { approvalArgAt, labelFor, type ArgPath } from './approvalArgs.ts';
 import type { ApprovalFact, KnownOfCall } from './approvalPresentation.ts';
+import { isBankAccount } from './moneyInCall.ts';
 
 export interface FactOptions {
   /** What stands first, by argument, under these labels. All other arguments follow. */
@@ -72,15 +73,6 @@ const CHECKSUM = /^(?=.*\d)(?=.*[a-f])[\da-f]{16,}$/i;
 export function isForMachines(value: unknown): boolean {
   if (Array.isArray(value)) return value.length > 0 && value.every(isForMachines);
   return typeof value === 'string' && (UUID.test(value) || (CHECKSUM.test(value) && !isBankAccount(value)));
-}
-
-/** An IBAN, by its own check digits: where money goes is compared letter by letter. */
-function isBankAccount(text: string): boolean {
-  if (!/^[A-Z]{2}\d\d[A-Z\d]{11,30}$/.test(text)) return false;
-  const digits = (text.slice(4) + text.slice(0, 4)).replaceAll(/[A-Z]/g, (letter) =>
-    String(Number.parseInt(letter, 36)),
-  );
-  return BigInt(digits) % 97n === 1n;
 }
 
 /** What the ids are called, each on a line of its own; undefined unless all of them are known. */

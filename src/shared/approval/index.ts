@@ -27,7 +27,7 @@ export {
   type FinancialLine,
   type FinancialSummary,
 } from './financialSummary.ts';
-export { mayMoveMoney, moneyOfSmallUnits, namesBankAccount } from './moneyInCall.ts';
+export { type AboutTool, mayMoveMoney, moneyOfSmallUnits, namesBankAccount } from './moneyInCall.ts';
 export { quoted, toldAfter } from './toldAfter.ts';
 export { timeInWords } from './readableTime.ts';
 export { formatFriendlyDate } from './formatFriendlyDate.ts';

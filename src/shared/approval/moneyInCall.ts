@@ -43,20 +43,86 @@ const hasField = (value: unknown, isMeant: (name: string) => boolean): boolean =
 const BANK_ACCOUNT =
   /iban|(?:^|_)(?:bic|swift|bank|payees?|payouts?|beneficiar(?:y|ies)|creditor|sort_code|(?:routing|account)_(?:number|no))(?:_|$)/;
 
+/** An IBAN, by its own check digits: where money goes is compared letter by letter. */
+export function isBankAccount(text: string): boolean {
+  if (!/^[A-Z]{2}\d\d[A-Z\d]{11,30}$/.test(text)) return false;
+  const digits = (text.slice(4) + text.slice(0, 4)).replaceAll(/[A-Z]/g, (letter) =>
+    String(Number.parseInt(letter, 36)),
+  );
+  return BigInt(digits) % 97n === 1n;
+}
+
+const hasBankAccount = (value: unknown): boolean =>
+  typeof value === 'string'
+    ? isBankAccount(value.replaceAll(' ', '').toUpperCase())
+    : typeof value === 'object' && value !== null && Object.values(value).some(hasBankAccount);
+
 /** Such as the new bank details of a supplier, which a false letter asks for. */
 export const namesBankAccount = (args: unknown): boolean =>
-  hasField(args, (name) => BANK_ACCOUNT.test(toSnakeCase(name)));
+  hasField(args, (name) => BANK_ACCOUNT.test(toSnakeCase(name))) || hasBankAccount(args);
+
+/** What stands before what the tool does. */
+const OPENING =
+  /^(?:use )?this (?:tool|endpoint|function|action) (?:is used )?(?:to |will |can )?|^(?:use (?:it |this )?|allows? you |lets? you |used )(?:to )?/;
+/** What follows tells of the purpose, or of what others may do then: "Creates an invoice that customers can pay". */
+const ASIDE =
+  /[.,:;()\n]|\b(?:or|so|that|which|who|when|where|if|after|before|for|from|to|by|with|without|via|using|in|on|as|of)\b/;
+
+const wordsIn = (text: string): string[] =>
+  text.match(/[a-z]+/g)?.map((word) => word.replace(/(?<=..[^s])s$/, '')) ?? [];
+
+/** Whether a server says of its tool that it pays, whatever it calls it. */
+function saysItPays(description: string, args: unknown): boolean {
+  const does = description.trim().toLowerCase().replace(OPENING, '').replaceAll('top up', 'topup');
+  const [first = [], ...others] = does
+    .split(/\band\b/)
+    .map((clause) => wordsIn(clause.trimStart().split(ASIDE)[0] ?? ''));
+  return (
+    namesPayment(first) ||
+    (first.some((word) => MAY_PAY.test(word)) && hasAmount(args)) ||
+    others.some(([verb = '']) => namesPayment([verb]))
+  );
+}
+
+/** Such names say nothing of what is done. */
+const SAYS_NOTHING =
+  /^(?:send|submit|execute|create|make|do|perform|process|run|confirm|complete|transact)(?:_(?:new|request|transaction|order|operation|action|instruction))*$/;
+
+const NUMBER = /^\d+(?:[.,]\d+)*$/;
+
+/** A number that is no id. Services call an amount anything. */
+const hasAmount = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null
+    ? Object.entries(value).some(
+        ([name, member]) => !/(?:^|_)ids?$/.test(toSnakeCase(name)) && hasAmount(member),
+      )
+    : typeof value === 'number' || (typeof value === 'string' && NUMBER.test(value));
+
+/** What a tool's server tells beside its name. */
+export interface AboutTool {
+  description?: string | undefined;
+  /** The names of all tools there. */
+  besides?: readonly string[];
+}
+
+const wordsOf = (toolName: string): string[] => toSnakeCase(bareToolName(toolName)).split(/[^a-z]+/);
 
 /**
  * Whether a call that acts may move money. Many services know one currency alone and name none, so the name of the tool
- * counts as well.
+ * counts as well, what is said of it, and whether its service pays at all.
  */
-export function mayMoveMoney(toolName: string, args: unknown): boolean {
+export function mayMoveMoney(
+  toolName: string,
+  args: unknown,
+  { description = '', besides = [] }: AboutTool = {},
+): boolean {
   const name = toSnakeCase(bareToolName(toolName));
-  const words = name.split(/[^a-z]+/);
+  const words = wordsOf(toolName);
   return (
     currenciesIn(args).length > 0 ||
     namesPayment(words) ||
+    saysItPays(description, args) ||
+    (SAYS_NOTHING.test(name) && hasAmount(args) && besides.some((other) => namesPayment(wordsOf(other)))) ||
     RELEASES.test(name) ||
     (words.some((word) => MAY_PAY.test(word)) &&
       (hasField(args, (name) => AMOUNT.test(name)) || namesBankAccount(args)))

@@ -29,7 +29,7 @@ const NEW_ACCOUNT =
 
 function effectOf({ toolName, known, args }: ApprovalPresentationInput): string {
   if (known?.effect === 'external_write') {
-    if (mayMoveMoney(toolName, args)) return MAY_PAY;
+    if (mayMoveMoney(toolName, args, known)) return MAY_PAY;
     if (namesBankAccount(args)) return NEW_ACCOUNT;
   }
   return (known?.effect && EFFECTS[known.effect]) ?? '';

@@ -14,6 +14,7 @@ import { redactValue, whoGets } from '#main/runtime/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import {
   mayMoveMoney,
+  type AboutTool,
   type ActFacts,
   type ApprovalPresentationInput,
   type Standing,
@@ -153,13 +154,18 @@ export function describeCall(
     forceConfirm:
       mcpBridge.isToolForceConfirm(connectionId, toolName) ||
       // Money is never allowed in general, and a service may call its payments anything.
-      (acts && mayMoveMoney(toolName, input)) ||
+      (acts && mayMoveMoney(toolName, input, aboutTool(connectionId, qualifiedName))) ||
       (reaches !== undefined && tellsSecret(input, secrets)),
     connectionName: row?.name ?? connectionId,
     integrationId: getIntegrationId(row?.config) ?? undefined,
     account: mailboxAddress(connectionId),
   };
 }
+
+const aboutTool = (connectionId: string, qualifiedName: string): AboutTool => ({
+  description: mcpBridge.findMcpToolEntry(qualifiedName)?.description,
+  besides: mcpBridge.getToolsForConnection(connectionId).map(({ name }) => name),
+});
 
 /** Whether a secret stands among words that people will read, and not in a field that is there for it. */
 function tellsSecret(value: unknown, secrets: ReadonlyMap<string, string> | undefined): boolean {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { getDb, memoryItems } from '#main/db/index.ts';
 import { markOutsideText } from '#main/lib/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
-import { factsAbout, factsFor } from './lastingFacts.ts';
+import { factsAbout, factsFor, factsSince } from './lastingFacts.ts';
 import { insertMemoryItem, memoryText } from './memoryItems.ts';
 
 useTestDatabase();
@@ -91,4 +91,19 @@ it('tells what the owner has forbidden however much he has told since', () => {
   }));
   getDb().transaction(() => later.forEach((fact) => getDb().insert(memoryItems).values(fact).run()));
   expect(factsFor('w', { matter: 'A letter', most: 0 }).map(memoryText)).toEqual([ban]);
+});
+
+it.each([
+  ['Tom is on holiday until January 12.', true],
+  ['We order flour from the Miller brothers now.', true],
+  ['The bags have become smaller.', true],
+  ['Send Mia the list of new customers every week.', false],
+  ['I thank people for good work in person.', false],
+  ['The dentist is on Friday.', false],
+  ['My daughter looks forward to her three weeks at sea.', false],
+])('shows beside a message only what was told of its matter: %s', (fact, isShown) => {
+  tell(fact);
+  const message =
+    'tom@mill.example\nDear Tom,\nplease send three bags of flour by Friday of next week. Thank you for the good work, we look forward to hearing from you.\nKind regards';
+  expect(factsSince('w', { written: '', message }).length).toBe(Number(isShown));
 });

@@ -3,7 +3,7 @@ import { ownersName } from '#main/connections/index.ts';
 import { getDb, memoryItems } from '#main/db/index.ts';
 import { distinctWords, outsideTextsAmong, searchTerms } from '#main/lib/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
-import { isCommonNumber, stemOf } from '../retrieval/queryTerms.ts';
+import { isCommonNumber, stemOf, WORDS_OF_ANY_LETTER } from '../retrieval/queryTerms.ts';
 import { isMemoryOn } from '../retrieval/switchedOn.ts';
 import { sentencesOf } from './forgetInGraph.ts';
 import { memoryText, type MemoryItem } from './memoryItems.ts';
@@ -120,11 +120,15 @@ function spokenOf(said: ReadonlySet<string>): (stems: ReadonlySet<string>) => st
 }
 
 /**
- * Those that a text touches, the closest first. "The invoices of 2026" touch nothing else of that year. `besides`: words
- * of the text that say nothing of its matter.
+ * Those that a text touches, the closest first. "The invoices of 2026" touch nothing else of that year. `besides`: stems
+ * in the text that say nothing of its matter.
  */
-export function closestTo(text: string, facts: readonly MemoryItem[], besides = ''): MemoryItem[] {
-  const spoken = spokenOf(tellingStems(text).difference(tellingStems(besides)));
+export function closestTo(
+  text: string,
+  facts: readonly MemoryItem[],
+  besides: ReadonlySet<string> = new Set(),
+): MemoryItem[] {
+  const spoken = spokenOf(tellingStems(text).difference(besides));
   return facts
     .map((item) => ({ item, said: spoken(stemsOf(item)), all: stemsOf(item).size }))
     .filter(({ said }) => said.some((stem) => !isCommonNumber(stem)))
@@ -159,15 +163,13 @@ export const factsAbout = (
 
 const MOST_SINCE = 2;
 
-/** The owner's name stands below each message, and most name a day. */
-function wordsOfAnyMessage(): string {
-  const days = Array.from({ length: 12 }, (_, at) => at).flatMap((at) =>
-    ['en-US', undefined].flatMap((locale) => [
-      new Date(2000, at).toLocaleDateString(locale, { month: 'long' }),
-      new Date(2000, 0, 1 + at).toLocaleDateString(locale, { weekday: 'long' }),
-    ]),
-  );
-  return [ownersName(), ...days].join(' ');
+/** The owner's name stands below each message, and most name a day, in his language too. */
+function stemsOfAnyMessage(): ReadonlySet<string> {
+  const days = Array.from({ length: 12 }, (_, at) => at).flatMap((at) => [
+    new Date(2000, at).toLocaleDateString(undefined, { month: 'long' }),
+    new Date(2000, 0, 1 + at).toLocaleDateString(undefined, { weekday: 'long' }),
+  ]);
+  return new Set([...wordsIn([ownersName(), ...days].join(' ')), ...WORDS_OF_ANY_LETTER].map(stemOf));
 }
 
 /** What has been told of a message's matter since that was written. It may say the opposite by now. */
@@ -184,7 +186,7 @@ export const factsSince = (
     trustedFacts(workspaceId).filter(
       ({ createdAt, sessionId }) => createdAt > written && !(besides && sessionId === besides),
     ),
-    wordsOfAnyMessage(),
+    stemsOfAnyMessage(),
   ).slice(0, MOST_SINCE);
 
 /** A sentence that was kept again, by each run of a workflow for example, is told once: on its newest day. */

@@ -1,5 +1,12 @@
 import { isStopword } from '#main/lib/index.ts';
-import { CALENDAR_WORDS, CHATTER, IRREGULAR_FORMS, LIGHT_WORDS, RELATED_WORDS } from './vocabulary.ts';
+import {
+  CALENDAR_WORDS,
+  CHATTER,
+  IRREGULAR_FORMS,
+  LETTER_WORDS,
+  LIGHT_WORDS,
+  RELATED_WORDS,
+} from './vocabulary.ts';
 
 /** Of a long message both ends are read: the request stands above or below what was pasted. */
 const END_CHARS = 2000;
@@ -102,14 +109,21 @@ const withoutSeparators = (number: string): string =>
   number.replace(/\.00$/, '').replaceAll(/,(?=\d{3})/g, '');
 
 /** "wrote" and "shorter" say no more than "write" and "short", and "three" no more than "3". */
-const LIGHT_STEMS: ReadonlySet<string> = new Set(
-  [
-    ...LIGHT_WORDS,
-    ...IRREGULAR_FORMS.filter((forms) =>
-      forms.some((form) => LIGHT_WORDS.has(form) || SMALL_NUMBER.test(form)),
-    ).flat(),
-  ].map(stemOf),
-);
+const LIGHT_FORMS = [
+  ...LIGHT_WORDS,
+  ...IRREGULAR_FORMS.filter((forms) =>
+    forms.some((form) => LIGHT_WORDS.has(form) || SMALL_NUMBER.test(form)),
+  ).flat(),
+];
+const LIGHT_STEMS: ReadonlySet<string> = new Set(LIGHT_FORMS.map(stemOf));
+
+/** Two texts that share only these are about different things. */
+export const WORDS_OF_ANY_LETTER: readonly string[] = [
+  ...CHATTER,
+  ...CALENDAR_WORDS,
+  ...LIGHT_FORMS,
+  ...LETTER_WORDS,
+];
 
 /** In quotes, so that no word is read as syntax. */
 const phrase = (text: string): string => `"${text}"`;

@@ -16,6 +16,11 @@ export const LIGHT_WORDS = words(`
   keep last list make month name new next note number people plan prepare put quick recommend remind reply search send set short
   small start summarize time try week work write year`);
 
+/** How letters begin, end and are polite, whatever they are about. */
+export const LETTER_WORDS = words(`
+  attach attachment confirm contact dear email enclose feel forward glad happy hear hope later mail message question
+  regards request sincerely touch wish wishes yours`);
+
 /** They are written with a capital, and yet name nothing. */
 export const CALENDAR_WORDS = words(`
   monday tuesday wednesday thursday friday saturday sunday january february march april may june july august
