@@ -315,6 +315,28 @@ describe('what a chat was asking when Tavrin closed', () => {
   });
 });
 
+test('a call whose account is signed out when it has its yes is asked about again, and done as he changed it', async () => {
+  const now = timestamp();
+  getDb().insert(chatSessions).values({ id: 'chat', workspaceId: 'w', createdAt: now, updatedAt: now }).run();
+  const openGate = vi.spyOn(inputGate, 'openDurableChatGate').mockImplementation((gate) => {
+    chatGateStore.open(gate);
+    const status = panels.push(gate.props) === 1 ? 'needs_reauth' : 'connected';
+    getDb().update(connections).set({ status }).run();
+    chatGateStore.recordAnswer(gate.inputId, JSON.stringify(answers[0]));
+  });
+  onTestFinished(() => openGate.mockRestore());
+  vi.spyOn(mcpBridge, 'callToolDetailed').mockRejectedValueOnce(new Error('Not connected'));
+  answers = [{ action: 'approve', editedArgs: { to: 'Bob' } }, approve];
+  const input = { to: 'Ada' };
+  const trace: AgentEvent[] = [{ type: 'tool_call', tool: 'mcp_c1_create_invoice', input, id: '1' }];
+  await call('create_invoice', input, {}, trace);
+  expect(panels).toMatchObject([
+    { args: input },
+    { args: { to: 'Bob' }, hinderedBy: 'connection', reason: expect.stringContaining('not available') },
+  ]);
+  expect(calls()).toEqual(['create_invoice {"to":"Bob"}']);
+});
+
 test('changes that the tool would refuse go back to the owner', async () => {
   const schema = { type: 'object', properties: { amount: { type: 'number' } } };
   const getSchema = vi.spyOn(mcpBridge, 'getMcpToolSchema').mockReturnValue(schema);
