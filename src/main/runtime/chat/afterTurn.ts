@@ -10,9 +10,6 @@ import { summarizeLastExchange } from './memory/summarizeLastExchange.ts';
 
 const log = createLogger('chat');
 
-/** Longer than a turn can take that waits for the owner, who has a day for each question. */
-const GUARD_MS = 7 * 24 * 60 * 60 * 1000;
-
 export interface FollowedTurn {
   sessionId: string;
   /** Of the answer. */
@@ -25,7 +22,6 @@ export function followTurn(turn: FollowedTurn): void {
   const channel = chatChannel(turn.sessionId);
   const waits = keepWhileWaiting(turn);
   const stop = () => {
-    clearTimeout(guard);
     waits.end();
     agentRuntime.off(channel, onEvent);
   };
@@ -35,7 +31,6 @@ export function followTurn(turn: FollowedTurn): void {
     stop();
     if (event.type === 'complete') afterTurn(turn, event, waits.isOvertaken());
   };
-  const guard = setTimeout(stop, GUARD_MS).unref();
   agentRuntime.on(channel, onEvent);
 }
 

@@ -16,7 +16,7 @@ export function maybeEmitFollowupSuggestions(
   const { type, sessionId, isSubAgent, authoringSessionId, workspaceId, userMessage = '' } = task;
   if (type !== 'chat' || !sessionId || isSubAgent || authoringSessionId || hasCoverage || !answer.trim())
     return;
-  if (task.userMessageId && !task.incognito) return;
+  if ((task.userMessageId || task.callsToBegin) && !task.incognito) return;
   turnServices
     .generateFollowupSuggestions?.({
       workspaceId,
