@@ -77,6 +77,8 @@ export {
   factsSince,
   factsFor,
   factsNumbered,
+  factsRepeatedIn,
+  isAboutSame,
   isOwnersStatement,
   lastingFacts,
   listKnownFacts,

@@ -115,7 +115,7 @@ export const artifactAppBindings = sqliteTable(
   ],
 );
 
-/** Saved versions of documents, counted from 1 for each. */
+/** Saved versions of documents, counted from 1 for each, and how workflows read before the owner changed them. */
 export const entityVersions = sqliteTable(
   'entity_versions',
   {

@@ -267,3 +267,18 @@ export function factsToldIn(workspaceId: string, text: string, isPrivate?: boole
     return sentences.some((said) => shareIn(said, stems) >= SAME_FACT);
   });
 }
+
+/** Instructions say in passing what a fact says in a sentence of its own. */
+const REPEATED = 0.6;
+
+/** Of the facts, those that a text repeats with all their figures: "until 5" is not what "until 6" said. */
+export function factsRepeatedIn(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
+  const sentences = sentencesOf(text).map(tellingStems);
+  return facts.filter((fact) => {
+    const stems = stemsOf(fact);
+    const figures = [...stems].filter((stem) => /\d/.test(stem));
+    return sentences.some(
+      (said) => figures.every((one) => said.has(one)) && shareIn(said, stems) >= REPEATED,
+    );
+  });
+}

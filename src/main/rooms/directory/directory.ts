@@ -28,8 +28,10 @@ import {
   getPausedProgramIdForPlaybook,
   resolveProgramIdForPlaybook,
 } from '../workspace/crew/playbookPrograms.ts';
+import { readExtras, type StandingRule } from '../workspace/extrasRecord.ts';
 import { renderProgramKnowledge } from '../workspace/knowledgeBlock.ts';
 import { addMaterial, materialContextRefs, materialRefsForPlaybook } from '../workspace/materials.ts';
+import { findRule } from '../workspace/standingRules.ts';
 
 /** What is stored of programs and their rooms, for the areas that agents work in. */
 
@@ -69,6 +71,11 @@ export const roomPrograms = {
     [renderCharterBlock(workspaceId, programId), renderProgramKnowledge(workspaceId, programId, toldIds)]
       .filter(Boolean)
       .join('\n\n'),
+  /** Those that still stand in the room's guideline, where the owner may have deleted some. */
+  standingRules: (workspaceId: string, programId: string): StandingRule[] =>
+    readExtras(workspaceId, programId).standingRules.filter(
+      ({ text }) => findRule(workspaceId, programId, text) !== undefined,
+    ),
 };
 
 /** Rooms that look after something for good, in the workspace already or ready to be added. */

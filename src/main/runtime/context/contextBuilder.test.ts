@@ -12,6 +12,7 @@ import {
   chatSessions,
   connections,
   datasets,
+  entityVersions,
   getDb,
   guidelines,
   knowledgeClaims,
@@ -31,6 +32,7 @@ import { PRODUCT_MAP_DOC_ID } from '#shared/seededDocuments.ts';
 import { toolsWhere } from '#shared/tools/index.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
+import { deletePlaybook, updatePlaybook } from '../library/index.ts';
 import { useTool } from '../runtime.fixture.ts';
 import { createContextBuilder } from './contextBuilder.ts';
 import { withNotes } from './notes.ts';
@@ -678,4 +680,60 @@ test('a price list that was replaced during a chat is told again, and that what 
   expect((await build({ conversationHistory })).notes).not.toContain('Prices');
   getDb().update(datasets).set({ updatedAt: '2030-01-01T00:00:00.000Z' }).run();
   expect((await build({ conversationHistory })).notes).toMatch(/prices: Prices[^]*out of date: ask again/);
+});
+
+const tell = (content: string, createdAt: string) =>
+  getDb()
+    .insert(memoryItems)
+    .values({ id: content, workspaceId: 'w', type: 'preference', content, source: 'agent', createdAt })
+    .run();
+
+const PICKUP = 'Answer whoever asks about pickup: until we close at 6 pm, for 12 euros.';
+
+const addWorkflow = (id: string, createdAt: string, instructions = PICKUP) =>
+  getDb()
+    .insert(playbooks)
+    .values({ id, workspaceId: 'w', name: `Work ${id}`, instructions, createdAt, lastModified: now })
+    .run();
+
+test('a chat knows which standing work repeats a fact, in the same figures, and is told once what to offer', async () => {
+  tell('We close at 6 pm.', '2026-03-01T08:00:00.000Z');
+  tell('Pickup costs 14 euros.', '2026-03-02T08:00:00.000Z');
+  addWorkflow('pickup', '2026-03-01T08:00:00.000Z');
+  const { notes } = await build({}, 'We close at five now.');
+  expect(notes).toContain('We close at 6 pm. (Also in the workflow "Work pickup".)');
+  expect(notes).toContain('Pickup costs 14 euros.\n');
+  const offer = 'offer to change it';
+  expect(notes).toContain(offer);
+  const conversationHistory = [{ role: 'user', content: withNotes(notes, 'We close at five now.') }];
+  expect((await build({ conversationHistory }, 'And?')).notes).not.toContain(offer);
+  // There nobody could be asked, and a room keeps to its own.
+  for (const task of [{ type: 'playbook-step' }, { incognito: true }] as const)
+    expect((await build(task, 'We close at five now.')).notes).not.toContain(offer);
+});
+
+test('a run can tell which of two words of the owner is the newer one', async () => {
+  const run = { type: 'playbook-step', auditAsTerminal: true, playbookId: 'pickup' } as const;
+  addWorkflow('pickup', '2026-03-01T08:00:00.000Z');
+  expect((await build(run)).notes).not.toContain('The task below');
+
+  tell('We close at 5 pm.', '2026-03-02T08:00:00.000Z');
+  expect((await build(run)).notes).toMatch(/written on 2026-03-01\.\nWhere it differs .* newer word/);
+  addWorkflow('copy', '2026-03-03T08:00:00.000Z');
+  expect((await build({ ...run, playbookId: 'copy' })).notes).toContain('written on 2026-03-01');
+  addWorkflow('later', '2026-03-03T08:00:00.000Z', 'Tell all that we close at 7 pm.');
+  expect((await build({ ...run, playbookId: 'later' })).notes).toMatch(/on 2026-03-03\.\nIt holds over/);
+
+  // What a run changes by itself is nobody's newer word.
+  updatePlaybook({ id: 'pickup', instructions: `${PICKUP} Greet them.` });
+  const today = timestamp().slice(0, 10);
+  updatePlaybook({ id: 'pickup', instructions: PICKUP.replace('6 pm', '7 pm') }, { byOwner: true });
+  const { notes } = await build(run);
+  expect(notes).toContain(
+    `written on 2026-03-01.\n- changed in it on ${today}: "until we close at 7 pm, for 12`,
+  );
+  expect((await build({ ...run, roomRequestKind: 'conversation' })).notes).not.toContain('The task below');
+
+  deletePlaybook('pickup');
+  expect(getDb().select().from(entityVersions).all()).toEqual([]);
 });

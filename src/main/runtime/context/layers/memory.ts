@@ -3,6 +3,7 @@ import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import { LAYER_CAPS, SHORT_PAPER_CHARS } from '../limits.ts';
 import { documentText } from '../material/documents.ts';
 import type { TurnMemory } from '../material/memories.ts';
+import { workRepeating } from '../material/standingWork.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 import { isDocumentShown, isOf, isShown, knowledgeDocText } from './textLayers.ts';
@@ -51,17 +52,31 @@ export const pinnedMemoryLayer = (draft: PromptDraft): string =>
   ]);
 
 /** What holds for all work, whatever it is about: nobody searches for a closing day before promising one. */
-export const toldFactsLayer = (draft: PromptDraft): string =>
-  list(
-    draft,
-    '# What the owner has told, newest first. It changes what older papers and calendars say.',
-    draft.material.facts.map((fact) => ({
+export function toldFactsLayer(draft: PromptDraft): string {
+  const { facts } = draft.material;
+  const repeating = workRepeating(draft.request.task, facts);
+  const entries = facts.map((fact): Remembered => {
+    const work = repeating.get(fact.id)?.slice(0, MOST_REPEATING).join(', ');
+    const text = excerpt(storedText(fact.content), FACT_CHARS);
+    return {
       ...asRemembered(fact),
       date: whenTold(fact),
       isUntitled: true,
-      content: excerpt(storedText(fact.content), FACT_CHARS),
-    })),
+      content: work ? `${text} (Also in the ${work}.)` : text,
+    };
+  });
+  const told = list(
+    draft,
+    '# What the owner has told, newest first. It changes what older papers, calendars and instructions say.',
+    entries,
   );
+  return repeating.size > 0 && draft.isNew(WHEN_CHANGED) ? `${told}\n${WHEN_CHANGED}` : told;
+}
+
+const MOST_REPEATING = 3;
+
+const WHEN_CHANGED =
+  'When the owner changes one of these, say which standing work still has it the old way, and offer to change it.';
 
 /** Whoever has the papers themselves needs no extract of them. */
 const standsInPrompt = (draft: PromptDraft, paperIds: readonly string[] = []): boolean =>

@@ -8,6 +8,7 @@ import { EXECUTING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { deleteRuns } from './deleteRuns.ts';
 import { getPlaybook, type PlaybookRow } from './playbooks.ts';
+import { forgetWordings } from './wordings.ts';
 
 const log = createLogger('playbooks-router');
 
@@ -50,6 +51,7 @@ export function deletePlaybook(id: string): void {
       deleteRuns(ofPlaybook, { cascadedFrom: 'playbook.delete', playbookId: id });
       deletePlaybookSourceCredentials(id);
       tx.delete(hooks).where(eq(hooks.playbookId, id)).run();
+      forgetWordings(id);
       tx.delete(playbooks).where(eq(playbooks.id, id)).run();
     },
     { behavior: 'immediate' },

@@ -7,6 +7,7 @@ import type { PlaybookStep } from '#shared/schemas/playbookStep.ts';
 import type { PlaybookUpdate } from '#shared/schemas/playbook.ts';
 import { FINAL_DESTINATIONS } from '#shared/schemas/playbookOutput.ts';
 import { keptByOwner } from '../../guards/dispatch/allowedMessages.ts';
+import { keepWording } from './wordings.ts';
 import { newestRuns } from '../newestRuns.ts';
 
 export type PlaybookRow = typeof playbooks.$inferSelect;
@@ -110,6 +111,7 @@ export function updatePlaybook(
       .where(eq(playbooks.id, id))
       .returning()
       .get();
+    if (playbook && byOwner) keepWording(before, playbook);
     // A schedule that was paused after failed runs stays so until its own switch is used: another name is no reason.
     if (playbook && (changes.trigger !== undefined || !before.recurrencePausedAt)) {
       playbookTriggers.syncPlaybookTrigger(id, playbook.name, playbook.trigger, playbook.workspaceId);

@@ -1,0 +1,92 @@
+import { diffWords } from 'diff';
+import { and, asc, eq, min } from 'drizzle-orm';
+import { entityVersions, getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { generateId } from '#shared/ids.ts';
+import { oneLine } from '#shared/oneLine.ts';
+
+// A workflow goes on for years in the words in which it was set up. What the owner has told since holds over them, and
+// what he has changed in them himself holds over what he had told before.
+
+type PlaybookRow = typeof playbooks.$inferSelect;
+
+const KIND = 'playbook';
+
+const wordsOf = ({ description, instructions, steps }: PlaybookRow): string =>
+  [
+    instructions ?? description,
+    ...(steps ?? []).map((step) =>
+      [step.name, step.instructions || step.description].filter(Boolean).join(': '),
+    ),
+  ].join('\n');
+
+const isOf = (id: string) => and(eq(entityVersions.entityType, KIND), eq(entityVersions.entityId, id));
+
+/** Called where the owner has changed a workflow: keeps how it read before. */
+export function keepWording(before: PlaybookRow, after: PlaybookRow): void {
+  const snapshot = wordsOf(before);
+  if (snapshot === wordsOf(after)) return;
+  getDb()
+    .insert(entityVersions)
+    .values({
+      id: generateId(),
+      entityType: KIND,
+      entityId: before.id,
+      version: before.version,
+      snapshot,
+      createdAt: timestamp(),
+    })
+    .run();
+}
+
+export function forgetWordings(id: string): void {
+  getDb().delete(entityVersions).where(isOf(id)).run();
+}
+
+export interface Wording {
+  /** When it was first written, also where this is a copy. */
+  writtenAt: string;
+  /** What the owner has changed in it, the oldest first. */
+  changes: { at: string; words: string[] }[];
+}
+
+/** Undefined when there is no such workflow. */
+export function wordingOf(id: string): Wording | undefined {
+  const db = getDb();
+  const playbook = db.select().from(playbooks).where(eq(playbooks.id, id)).get();
+  if (!playbook) return undefined;
+  const versions = db
+    .select()
+    .from(entityVersions)
+    .where(isOf(id))
+    .orderBy(asc(entityVersions.version))
+    .all();
+  const texts = [...versions.map(({ snapshot }) => snapshot), wordsOf(playbook)];
+  const { workspaceId, instructions, createdAt } = playbooks;
+  const sameWords = and(eq(workspaceId, playbook.workspaceId), eq(instructions, texts[0] || playbook.id));
+  const original = db
+    .select({ at: min(createdAt) })
+    .from(playbooks)
+    .where(sameWords)
+    .get()?.at;
+  return {
+    writtenAt: original && original < playbook.createdAt ? original : playbook.createdAt,
+    changes: versions.map(({ createdAt: at, snapshot }, index) => ({
+      at,
+      words: newWords(snapshot, texts[index + 1] ?? ''),
+    })),
+  };
+}
+
+/** So many words on each side show what a new one is about. */
+const WORDS_AROUND = 4;
+
+/** Each new stretch of a text with the words around it: "5" alone says nothing. */
+function newWords(before: string, after: string): string[] {
+  const parts = diffWords(before, after).filter(({ removed }) => !removed);
+  return parts.flatMap(({ added, value }, index) => {
+    if (!added || !value.trim()) return [];
+    const lead = (parts[index - 1]?.value ?? '').split(/(?<=\s)/).slice(-WORDS_AROUND);
+    const rest = (parts[index + 1]?.value ?? '').split(/(?<=\s)/).slice(0, WORDS_AROUND);
+    return oneLine([...lead, value, ...rest].join(''));
+  });
+}
