@@ -268,12 +268,25 @@ export function factsToldIn(workspaceId: string, text: string, isPrivate?: boole
   });
 }
 
+const stemsByText = new Map<string, Set<string>[]>();
+
+/** Kept as well, since every message of a chat looks through all standing work. */
+function stemsOfSentences(text: string): Set<string>[] {
+  let stems = stemsByText.get(text);
+  if (!stems) {
+    stems = sentencesOf(text).map(tellingStems);
+    if (stemsByText.size >= MOST_KEPT) stemsByText.clear();
+    stemsByText.set(text, stems);
+  }
+  return stems;
+}
+
 /** Instructions say in passing what a fact says in a sentence of its own. */
 const REPEATED = 0.6;
 
 /** Of the facts, those that a text repeats with all their figures: "until 5" is not what "until 6" said. */
 export function factsRepeatedIn(text: string, facts: readonly MemoryItem[]): MemoryItem[] {
-  const sentences = sentencesOf(text).map(tellingStems);
+  const sentences = stemsOfSentences(text);
   return facts.filter((fact) => {
     const stems = stemsOf(fact);
     const figures = [...stems].filter((stem) => /\d/.test(stem));

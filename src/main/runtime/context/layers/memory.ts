@@ -56,13 +56,13 @@ export function toldFactsLayer(draft: PromptDraft): string {
   const { facts } = draft.material;
   const repeating = workRepeating(draft.request.task, facts);
   const entries = facts.map((fact): Remembered => {
-    const work = repeating.get(fact.id)?.slice(0, MOST_REPEATING).join(', ');
+    const work = repeating.get(fact.id) ?? [];
     const text = excerpt(storedText(fact.content), FACT_CHARS);
     return {
       ...asRemembered(fact),
       date: whenTold(fact),
       isUntitled: true,
-      content: work ? `${text} (Also in the ${work}.)` : text,
+      content: work.length > 0 ? `${text} (Also in the ${namesOf(work)}.)` : text,
     };
   });
   const told = list(
@@ -73,7 +73,13 @@ export function toldFactsLayer(draft: PromptDraft): string {
   return repeating.size > 0 && draft.isNew(WHEN_CHANGED) ? `${told}\n${WHEN_CHANGED}` : told;
 }
 
-const MOST_REPEATING = 3;
+const MOST_NAMED = 3;
+
+const namesOf = (work: readonly string[]): string =>
+  [
+    ...work.slice(0, MOST_NAMED),
+    ...(work.length > MOST_NAMED ? [`${work.length - MOST_NAMED} more`] : []),
+  ].join(', ');
 
 const WHEN_CHANGED =
   'When the owner changes one of these, say which standing work still has it the old way, and offer to change it.';

@@ -1,8 +1,10 @@
 import { and, eq, ne } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { agents, getDb, guidelines, playbooks, skills } from '#main/db/index.ts';
+import { agents, getDb, guidelines, knowledgeDocs, playbooks, skills } from '#main/db/index.ts';
 import { factsRepeatedIn } from '#main/knowledge/index.ts';
+import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/index.ts';
 import { oneLine } from '#shared/oneLine.ts';
+import { wordsOf } from '../../library/playbooks/wordings.ts';
 import type { TurnMemory } from './memories.ts';
 import { storedText } from './storedText.ts';
 
@@ -12,39 +14,53 @@ interface StandingText {
   text: string;
 }
 
+const named = (kind: string, name: string, text: string): StandingText => ({
+  name: `${kind} "${oneLine(name)}"`,
+  text,
+});
+
 /** What goes on saying what the owner once said, until somebody changes it. */
-function standingTexts(workspaceId: string): StandingText[] {
+function standingTexts(workspace: string): StandingText[] {
   const db = getDb();
-  const workflows = db
-    .select()
-    .from(playbooks)
-    .where(and(eq(playbooks.workspaceId, workspaceId), ne(playbooks.status, 'archived')))
-    .all();
-  const rules = db
-    .select()
-    .from(guidelines)
-    .where(and(eq(guidelines.workspaceId, workspaceId), eq(guidelines.active, true)))
-    .all();
-  const howTos = db
-    .select()
-    .from(skills)
-    .where(and(eq(skills.workspaceId, workspaceId), eq(skills.active, true)))
-    .all();
-  const team = db.select().from(agents).where(eq(agents.workspaceId, workspaceId)).all();
+  const { name, description, instructions, steps, status } = playbooks;
+  const { title, content, folder, activationMode } = knowledgeDocs;
   return [
-    ...workflows.map(({ name, description, instructions, steps }) => ({
-      name: `workflow "${oneLine(name)}"`,
-      text: [description, instructions, JSON.stringify(steps)].join('\n'),
-    })),
-    ...rules.map(({ name, rule }) => ({ name: `guideline "${oneLine(name)}"`, text: rule })),
-    ...howTos.map(({ name, instructions }) => ({
-      name: `skill "${oneLine(name)}"`,
-      text: storedText(instructions),
-    })),
-    ...team.map(({ name, description, memory }) => ({
-      name: `agent "${oneLine(name)}"`,
-      text: [description, ...memory].join('\n'),
-    })),
+    ...db
+      .select({ name, description, instructions, steps })
+      .from(playbooks)
+      .where(and(eq(playbooks.workspaceId, workspace), ne(status, 'archived')))
+      .all()
+      .map((workflow) => named('workflow', workflow.name, wordsOf(workflow))),
+    ...db
+      .select({ name: guidelines.name, rule: guidelines.rule })
+      .from(guidelines)
+      .where(and(eq(guidelines.workspaceId, workspace), eq(guidelines.active, true)))
+      .all()
+      .map((guideline) => named('guideline', guideline.name, guideline.rule)),
+    ...db
+      .select({ title, content })
+      .from(knowledgeDocs)
+      .where(
+        and(
+          eq(knowledgeDocs.workspaceId, workspace),
+          eq(folder, KNOWLEDGE_FOLDERS.guidelines),
+          ne(activationMode, 'never'),
+        ),
+      )
+      .all()
+      .map((guideline) => named('guideline', guideline.title, storedText(guideline.content))),
+    ...db
+      .select({ name: skills.name, instructions: skills.instructions })
+      .from(skills)
+      .where(and(eq(skills.workspaceId, workspace), eq(skills.active, true)))
+      .all()
+      .map((skill) => named('skill', skill.name, storedText(skill.instructions))),
+    ...db
+      .select({ name: agents.name, description: agents.description, memory: agents.memory })
+      .from(agents)
+      .where(eq(agents.workspaceId, workspace))
+      .all()
+      .map((agent) => named('agent', agent.name, [agent.description, ...agent.memory].join('\n'))),
   ];
 }
 

@@ -11,7 +11,12 @@ type PlaybookRow = typeof playbooks.$inferSelect;
 
 const KIND = 'playbook';
 
-const wordsOf = ({ description, instructions, steps }: PlaybookRow): string =>
+/** What tells an agent how the work is done. */
+export const wordsOf = ({
+  description,
+  instructions,
+  steps,
+}: Pick<PlaybookRow, 'description' | 'instructions' | 'steps'>): string =>
   [
     instructions ?? description,
     ...(steps ?? []).map((step) =>
