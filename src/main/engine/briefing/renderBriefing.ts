@@ -7,7 +7,7 @@ const MAX_FIELD_VALUE_CHARS = 20_000;
 const ORDER_NOTE =
   'The steps are a *plan*, not a script: deviate when you know better at run time, such as when an earlier result makes a step unnecessary. Otherwise keep their order, so that none acts before what it needs is there.';
 const VALUES_NOTE =
-  'The compiled values are different. What is marked `use exactly:` and what `comes from` a step is wired to other steps, which break when you put your own in its place. Only a name in double braces is yours to fill in, with the run input, record field or step output that it names; pass a credential reference on unchanged.';
+  'The compiled values are different. What is marked `use exactly:` and what `comes from` a step is wired to other steps, which break when you put your own in its place. Only a name in double braces is yours to fill in, with the run input, record field or step output that it names, and what the owner has told otherwise since; pass a credential reference on unchanged.';
 const LIMITS_NOTE =
   'The forbidden actions are not negotiable, and neither is any criterion marked (blocking).';
 

@@ -714,26 +714,55 @@ test('a chat knows which standing work repeats a fact, in the same figures, and 
 
 test('a run can tell which of two words of the owner is the newer one', async () => {
   const run = { type: 'playbook-step', auditAsTerminal: true, playbookId: 'pickup' } as const;
+  const told = async (task: Partial<AgentTask> = {}) => {
+    const { notes } = await build({ ...run, ...task });
+    return notes.split('\n').filter((line) => line.startsWith('- '));
+  };
   addWorkflow('pickup', '2026-03-01T08:00:00.000Z');
-  expect((await build(run)).notes).not.toContain('The task below');
+  expect(await told()).toEqual([]);
 
-  tell('We close at 5 pm.', '2026-03-02T08:00:00.000Z');
-  expect((await build(run)).notes).toMatch(/written on 2026-03-01\.\nWhere it differs .* newer word/);
+  // On the day on which the work was set up, too.
+  tell('We close at 5 pm.', '2026-03-01T09:00:00.000Z');
+  tell('Pickup costs 14 euros.', '2026-03-01T07:00:00.000Z');
+  const written = expect.stringMatching(
+    /^- 2026-03-01: The task below was written\. What stands above .* newer/,
+  );
+  const [hours, price] = ['- 2026-03-01: We close at 5 pm.', '- 2026-03-01: Pickup costs 14 euros.'];
+  expect(await told()).toEqual([hours, written, price]);
   addWorkflow('copy', '2026-03-03T08:00:00.000Z');
-  expect((await build({ ...run, playbookId: 'copy' })).notes).toContain('written on 2026-03-01');
+  expect(await told({ playbookId: 'copy' })).toEqual([hours, written, price]);
   addWorkflow('later', '2026-03-03T08:00:00.000Z', 'Tell all that we close at 7 pm.');
-  expect((await build({ ...run, playbookId: 'later' })).notes).toMatch(/on 2026-03-03\.\nIt holds over/);
+  expect(await told({ playbookId: 'later' })).toEqual([
+    '- 2026-03-03: The task below was written. It holds over what follows.',
+    hours,
+    price,
+  ]);
 
   // What a run changes by itself is nobody's newer word.
   updatePlaybook({ id: 'pickup', instructions: `${PICKUP} Greet them.` });
-  const today = timestamp().slice(0, 10);
   updatePlaybook({ id: 'pickup', instructions: PICKUP.replace('6 pm', '7 pm') }, { byOwner: true });
-  const { notes } = await build(run);
-  expect(notes).toContain(
-    `written on 2026-03-01.\n- changed in it on ${today}: "until we close at 7 pm, for 12`,
-  );
-  expect((await build({ ...run, roomRequestKind: 'conversation' })).notes).not.toContain('The task below');
+  const changed = 'Changed in the task below: "until we close at 7 pm, for 12"';
+  expect(await told()).toEqual([`- ${timestamp().slice(0, 10)}: ${changed}`, hours, written, price]);
+  expect(await told({ roomRequestKind: 'conversation' })).toEqual([hours, price]);
 
   deletePlaybook('pickup');
   expect(getDb().select().from(entityVersions).all()).toEqual([]);
+});
+
+test('a room is told when it was given a rule about what the owner has told elsewhere', async () => {
+  const said = { id: 'r', text: 'Say that we close at 7 pm.', at: '2026-03-05T08:00:00.000Z' };
+  onTestFinished(
+    standIn(programRooms, {
+      getProgramRoomAccessSet: () => ({ connectionIds: new Set<string>(), entityIds: {} }),
+      programModuleTools: () => ({ allows: () => true }),
+    }),
+  );
+  const standingRules = () => [said, { ...said, text: 'Be kind.' }];
+  onTestFinished(standIn(roomPrograms, { roomBriefing: () => '', standingRules }));
+  tell('We close at 5 pm.', '2026-03-02T08:00:00.000Z');
+  const { notes } = await build({ roomScope: { roomId: 'r', programId: 'p' } });
+  expect(notes).toContain(
+    '- 2026-03-05: A rule of this room: "Say that we close at 7 pm."\n- 2026-03-02: We',
+  );
+  expect(notes).not.toContain('Be kind');
 });

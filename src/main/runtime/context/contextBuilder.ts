@@ -27,7 +27,6 @@ import type { PromptDraft } from './layers/PromptDraft.ts';
 import { relevanceHintsLayer } from './layers/relevanceHints.ts';
 import { researchLayer } from './layers/research.ts';
 import { surroundingsLayer } from './layers/surroundings.ts';
-import { wordingLayer } from './layers/wording.ts';
 import { workspaceContextLayer } from './layers/workspaceContext.ts';
 import { CHARS_PER_TOKEN, LAYER_CAPS, TOTAL_CONTEXT_CHARS } from './limits.ts';
 import { gatherMaterial, type TurnMaterial } from './material/gatherMaterial.ts';
@@ -115,7 +114,6 @@ function notesFor(draft: PromptDraft, today: string, held: string): string {
     guidelinesLayer(draft, 'chosen'),
     skillsLayer(draft, 'chosen'),
     toldFactsLayer(draft),
-    wordingLayer(draft),
   ]);
   const material = join([
     libraryLayer(draft),

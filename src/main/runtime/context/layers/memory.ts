@@ -7,6 +7,7 @@ import { workRepeating } from '../material/standingWork.ts';
 import { excerpt, storedText } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 import { isDocumentShown, isOf, isShown, knowledgeDocText } from './textLayers.ts';
+import { instructionsAmongFacts } from './instructionsAmongFacts.ts';
 
 interface Remembered extends Pick<LoadedContextItem, 'id' | 'reason' | 'score'> {
   kind?: 'agent_memory';
@@ -55,22 +56,24 @@ export const pinnedMemoryLayer = (draft: PromptDraft): string =>
 export function toldFactsLayer(draft: PromptDraft): string {
   const { facts } = draft.material;
   const repeating = workRepeating(draft.request.task, facts);
-  const entries = facts.map((fact): Remembered => {
+  const told = facts.map((fact) => {
     const work = repeating.get(fact.id) ?? [];
     const text = excerpt(storedText(fact.content), FACT_CHARS);
-    return {
-      ...asRemembered(fact),
-      date: whenTold(fact),
-      isUntitled: true,
-      content: work.length > 0 ? `${text} (Also in the ${namesOf(work)}.)` : text,
-    };
+    const content = work.length > 0 ? `${text} (Also in the ${namesOf(work)}.)` : text;
+    const entry = { ...asRemembered(fact), date: whenTold(fact), isUntitled: true, content } as const;
+    return { at: fact.createdAt, entry };
   });
-  const told = list(
+  const written = instructionsAmongFacts(draft).map(({ at, text }) => {
+    const entry = { title: '', date: at.slice(0, 10), isUntitled: true, content: text } as const;
+    return { at, entry };
+  });
+  const entries = [...told, ...written].toSorted((a, b) => b.at.localeCompare(a.at));
+  const text = list(
     draft,
     '# What the owner has told, newest first. It changes what older papers, calendars and instructions say.',
-    entries,
+    entries.map(({ entry }) => entry),
   );
-  return repeating.size > 0 && draft.isNew(WHEN_CHANGED) ? `${told}\n${WHEN_CHANGED}` : told;
+  return repeating.size > 0 && draft.isNew(WHEN_CHANGED) ? `${text}\n${WHEN_CHANGED}` : text;
 }
 
 const MOST_NAMED = 3;
@@ -135,7 +138,8 @@ function list(
   entries: readonly Remembered[],
 ): string {
   const lines = entries.map(({ title, content, date, isUntitled, kind = 'memory', ...item }) => {
-    items.push({ kind, ...item, name: title, activation: item.reason === 'semantic' ? 'smart' : 'always' });
+    if (item.id)
+      items.push({ kind, ...item, name: title, activation: item.reason === 'semantic' ? 'smart' : 'always' });
     // The title of a claim is made from its statement.
     const isRepeated = isUntitled || content.startsWith(title) || item.id?.startsWith('claim:');
     const lead = [date, !isRepeated && title].filter(Boolean).join(', ');
