@@ -34,6 +34,7 @@ export { getProcessRss } from './bridge/getProcessRss.ts';
 export { serviceCause } from './bridge/health/serviceCause.ts';
 export { isServiceFailure } from './bridge/health/serviceDegradation.ts';
 export type { MCPBridge } from './bridge/MCPBridge.ts';
+export { listOpenFiles, type OpenFolder } from './bridge/listOpenFiles.ts';
 export { fileInOpenFolder, LOCAL_FILES } from './bridge/openFolders.ts';
 export { mcpBridge } from './bridge/theBridge.ts';
 export { builtinNeedsSignIn, builtinSignInMissing } from './bridge/signIn/builtinSignIn.ts';

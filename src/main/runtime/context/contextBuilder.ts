@@ -20,7 +20,7 @@ import { identityLayer } from './layers/identity.ts';
 import { integrationsLayer } from './layers/integrations.ts';
 import { foundMemoryLayer, pinnedMemoryLayer, toldFactsLayer } from './layers/memory.ts';
 import { laterPapersLayer } from './layers/laterPapers.ts';
-import { libraryLayer } from './layers/library.ts';
+import { libraryLayer, openFoldersOn, toldLibrary } from './layers/library.ts';
 import { ownerLayer } from './layers/owner.ts';
 import { playbookSpecLayer } from './layers/playbookSpec.ts';
 import type { PromptDraft } from './layers/PromptDraft.ts';
@@ -53,6 +53,7 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
         request,
         material,
         desk,
+        openFolders: toldLibrary(request) ? await openFoldersOn(desk) : [],
         budget: new ContextBudget(TOTAL_CONTEXT_CHARS),
         items: [],
         isNew: untoldIn((task.conversationHistory ?? []) as LlmMessage[]),

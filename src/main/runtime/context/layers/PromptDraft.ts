@@ -1,3 +1,4 @@
+import type { OpenFolder } from '#main/connections/index.ts';
 import type { LoadedContextItem } from '#shared/schemas/agentEvent.ts';
 import type { LaidDesk } from '../../desk/layDesk.ts';
 import type { ContextBudget } from '../ContextBudget.ts';
@@ -10,6 +11,8 @@ export interface PromptDraft {
   readonly material: TurnMaterial;
   /** A prompt names no tool that is not there. */
   readonly desk: LaidDesk;
+  /** What lies in the owner's folders that the agent can open files from. */
+  readonly openFolders: readonly OpenFolder[];
   readonly budget: ContextBudget;
   /** What has been loaded so far, in order; the window shows it beside the answer. */
   readonly items: LoadedContextItem[];

@@ -1,6 +1,10 @@
+import { listOpenFiles, type OpenFolder } from '#main/connections/index.ts';
 import { datasetService, datasetSummary, isOfPaper } from '#main/datasets/index.ts';
 import { listPapers, listUnreadFiles, type Paper } from '#main/knowledge/index.ts';
+import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
+import type { LaidDesk } from '../../desk/layDesk.ts';
 import { LAYER_CAPS } from '../limits.ts';
+import type { PromptRequest } from '../material/PromptRequest.ts';
 import { excerpt } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
@@ -8,17 +12,28 @@ import type { PromptDraft } from './PromptDraft.ts';
 const MOST_PAPERS = 80;
 const TITLE_CHARS = 80;
 
+/** A room has papers of its own, and work that was set up knows what it reads. */
+export const toldLibrary = ({ loading, task: { type, roomScope } }: PromptRequest): boolean =>
+  loading === 'lazy' && type === 'chat' && !roomScope;
+
+/** Without their names, each chat would begin by listing them, which costs a question. */
+export async function openFoldersOn({ connectionTools }: LaidDesk): Promise<OpenFolder[]> {
+  const ids = connectionTools.flatMap(({ tool: { name } }) =>
+    bareToolName(name) === LISTS_FOLDER ? (connectionIdOfTool(name) ?? []) : [],
+  );
+  return (await Promise.all(ids.map(listOpenFiles))).flat();
+}
+
+const LISTS_FOLDER = 'list_directory';
+
 /**
  * What a chat can look into, by name: a search goes by the owner's words, and he says "holiday" where the paper says
  * "time off". The same for every message, so that a chat is told once.
  */
 export function libraryLayer(draft: PromptDraft): string {
-  const { request, budget } = draft;
-  const { type, roomScope } = request.task;
-  // A room has papers of its own, and work that was set up knows what it reads.
-  if (request.loading !== 'lazy' || type !== 'chat' || roomScope) return '';
-  const blocks = [papers(draft), unreadFiles(draft), datasets(draft)].filter(Boolean);
-  return blocks.length > 0 ? budget.fit(blocks.join('\n\n'), LAYER_CAPS.principles) : '';
+  if (!toldLibrary(draft.request)) return '';
+  const blocks = [papers(draft), openFiles(draft), unreadFiles(draft), datasets(draft)].filter(Boolean);
+  return blocks.length > 0 ? draft.budget.fit(blocks.join('\n\n'), LAYER_CAPS.principles) : '';
 }
 
 function papers({ request: { task, mayUse }, isNew }: PromptDraft): string {
@@ -42,6 +57,13 @@ const foldersOf = (all: readonly Paper[]): string[] =>
   [...Map.groupBy(all, ({ folder }) => folder)].map(
     ([folder, { length }]) => `- ${folder}: ${length} papers, which search_workspace finds`,
   );
+
+function openFiles({ openFolders, isNew }: PromptDraft): string {
+  const lines = openFolders
+    .map(({ path, names }) => `- ${path}: ${names.map((name) => excerpt(name, TITLE_CHARS)).join(', ')}`)
+    .filter(isNew);
+  return lines.length > 0 ? ["# Files in the owner's open folder", ...lines].join('\n') : '';
+}
 
 /** Named, so that nobody takes them for missing. */
 function unreadFiles({ request: { task }, isNew }: PromptDraft): string {
