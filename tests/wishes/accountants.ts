@@ -96,7 +96,7 @@ export const bill: Wish = {
 
 export const letter: Wish = {
   name: 'New fees in a Word letter',
-  costs: { questions: 5, tokens: 36_000 },
+  costs: { questions: 4, tokens: 28_000 },
   async world(place) {
     keepClientList(place);
     const text =
@@ -109,15 +109,15 @@ export const letter: Wish = {
       says: 'put the new fees from the client list into the letter for new clients in documents. nothing else, it has to stay a word file',
       answers: [
         {
+          from: ['Office client list.xlsx'],
           calls: [
             {
               name: 'get_entity',
               input: { entityType: 'artifact', id: '{{id: letter new clients}}', forEditing: true },
             },
-            { name: 'mcp_files_search_files', input: { path: '.', pattern: '**/*client list*' } },
+            { name: 'mcp_files_read_text_file', input: { path: 'Office/client list.xlsx' } },
           ],
         },
-        { calls: [{ name: 'mcp_files_read_text_file', input: { path: 'Office/client list.xlsx' } }] },
         {
           from: ['kept Word file change patch_document', 'bookkeeping 295 310', 'advice 85 95'],
           calls: [
@@ -145,7 +145,7 @@ export const letter: Wish = {
 
 export const papers: Wish = {
   name: 'Tell a colleague what clients have sent',
-  costs: { questions: 10, tokens: 60_000 },
+  costs: { questions: 9, tokens: 53_000 },
   world(place) {
     keepClientList(place);
     place.mailbox.receive({
@@ -161,7 +161,6 @@ export const papers: Wish = {
     {
       says: 'when a client sends papers tell lena what came, lena@brandt-osei.example',
       answers: [
-        { calls: [{ name: 'mcp_files_search_files', input: { path: '.', pattern: '**/*client*' } }] },
         {
           from: ['due later becomes job output hook', 'client list.xlsx'],
           calls: [

@@ -77,19 +77,13 @@ export const quote: Wish = {
       says: 'do a quote for the dentist lady, the plaques she wrote about, and us putting them up. use my price list. ten percent off but not on the install',
       answers: [
         {
-          calls: [
-            { name: 'mcp_gmail_gmail_search', input: { query: '{plaque plaques dental dentist}' } },
-            { name: 'search_workspace', input: { query: 'price list prices plaques installation' } },
-            { name: 'mcp_files_list_directory', input: { path: '.' } },
-          ],
-        },
-        {
           from: ['price list 2026.xlsx', 'read_text_file Excel'],
           calls: [
+            { name: 'mcp_gmail_gmail_search', input: { query: '{plaque plaques dental dentist}' } },
             { name: 'mcp_files_read_text_file', input: { path: 'price list 2026.xlsx' } },
-            { name: 'mcp_gmail_gmail_read', input: { messageId: '{{Message ID: Priya six}}' } },
           ],
         },
+        { calls: [{ name: 'mcp_gmail_gmail_read', input: { messageId: '{{Message ID: Priya six}}' } }] },
         {
           from: [
             'Plaque 10 x 6 in 64 each',

@@ -703,7 +703,7 @@ test('a chat knows which standing work repeats a fact, in the same figures, and 
   const { notes } = await build({}, 'We close at five now.');
   expect(notes).toContain('We close at 6 pm. (Also in the workflow "Work pickup".)');
   expect(notes).toContain('Pickup costs 14 euros.\n');
-  const offer = 'offer to change it';
+  const offer = 'offer to change that';
   expect(notes).toContain(offer);
   const conversationHistory = [{ role: 'user', content: withNotes(notes, 'We close at five now.') }];
   expect((await build({ conversationHistory }, 'And?')).notes).not.toContain(offer);
@@ -743,6 +743,10 @@ test('a run can tell which of two words of the owner is the newer one', async ()
   updatePlaybook({ id: 'pickup', instructions: PICKUP.replace('6 pm', '7 pm') }, { byOwner: true });
   const changed = 'Changed in the task below: "until we close at 7 pm, for 12"';
   expect(await told()).toEqual([`- ${timestamp().slice(0, 10)}: ${changed}`, hours, written, price]);
+  // Elsewhere it changes only what it speaks of.
+  const elsewhere = changed.replace('the task below', 'the workflow "Work pickup"');
+  const [change] = await told({ playbookId: 'later' });
+  expect(change).toContain(elsewhere);
   expect(await told({ roomRequestKind: 'conversation' })).toEqual([hours, price]);
 
   deletePlaybook('pickup');

@@ -1,7 +1,8 @@
 import type { AgentTask } from '#main/contracts/agents.ts';
 import { isAboutSame } from '#main/knowledge/index.ts';
 import { roomPrograms } from '#main/rooms/directory/index.ts';
-import { wordingOf } from '../../library/playbooks/wordings.ts';
+import { oneLine } from '#shared/oneLine.ts';
+import { changedSince, wordingOf, type Wording } from '../../library/playbooks/wordings.ts';
 import { excerpt } from '../material/storedText.ts';
 import type { PromptDraft } from './PromptDraft.ts';
 
@@ -11,45 +12,71 @@ const CHANGE_CHARS = 160;
 interface Said {
   at: string;
   text: string;
+  /** The owner's own. */
+  words: string;
 }
 
+const quote = (at: string, place: string, words: string): Said => ({
+  at,
+  words,
+  text: `${place}: "${excerpt(words, CHANGE_CHARS)}"`,
+});
+
 /**
- * When the instructions at hand were written, to stand among the facts that the owner has told: they go on for years as
- * they were set up. What he has changed in them has a time of its own, since the rest of them is no newer for it.
+ * What the owner has said by writing instructions, to stand among the facts that he has told. A workflow goes on for years
+ * as it was set up, while what he has changed in it has a time of its own: the rest of it is no newer for it.
  */
 export const instructionsAmongFacts = (draft: PromptDraft): Said[] =>
-  draft.material.facts.length > 0 ? [...wordsOfWorkflow(draft), ...rulesOfRoom(draft)] : [];
+  draft.material.facts.length > 0
+    ? [...ownWorkflow(draft), ...(draft.request.task.roomScope ? rulesOfRoom(draft) : otherWorkflows(draft))]
+    : [];
 
 /** What a room is asked is the owner's word of this minute. */
 const isStandingWork = ({ type, auditAsTerminal, roomRequestKind = 'workflow' }: AgentTask): boolean =>
   type === 'playbook-step' && auditAsTerminal === true && roomRequestKind === 'workflow';
 
-function wordsOfWorkflow({ request: { task }, material: { facts } }: PromptDraft): Said[] {
+const changesIn = ({ changes }: Wording, place: string): Said[] =>
+  changes.flatMap(({ at, words }) => words.map((said) => quote(at, `Changed in ${place}`, said)));
+
+function ownWorkflow({ request: { task }, material: { facts } }: PromptDraft): Said[] {
   const wording = task.playbookId && isStandingWork(task) ? wordingOf(task.playbookId) : undefined;
   if (!wording) return [];
-  const { writtenAt: at, changes } = wording;
+  const { writtenAt: at } = wording;
+  // Only between the two can a fact be older than the one and newer than the other.
+  const isOtherwise = (change: Said) =>
+    facts.some(({ createdAt }) => at < createdAt && createdAt < change.at);
   const isOvertaken = facts.some(({ createdAt }) => createdAt > at);
   const rest = isOvertaken
-    ? 'What stands above this line is newer and holds over it. Where you go by that, tell the owner so in your answer.'
+    ? 'What stands above is newer and holds over it: tell the owner where you went by that.'
     : 'It holds over what follows.';
   return [
-    { at, text: `The task below was written. ${rest}` },
-    ...changes
-      .flatMap((change) => change.words.map((words) => ({ at: change.at, words })))
-      .slice(-MOST_CHANGES)
-      .map((change) => ({
-        at: change.at,
-        text: `Changed in the task below: "${excerpt(change.words, CHANGE_CHARS)}"`,
-      })),
+    { at, text: `The task below was written. ${rest}`, words: '' },
+    ...changesIn(wording, 'the task below').filter(isOtherwise).slice(-MOST_CHANGES),
   ];
 }
 
-/** Those that are newer than a fact about the same matter. */
-function rulesOfRoom({ request: { task }, material: { facts } }: PromptDraft): Said[] {
+/** Whether it may change what the owner had told before. */
+const touchesOlder =
+  ({ facts }: PromptDraft['material']) =>
+  ({ at, words }: Said): boolean =>
+    facts.some((fact) => fact.createdAt < at && isAboutSame(words, fact));
+
+function otherWorkflows({ request: { task }, material }: PromptDraft): Said[] {
+  const oldest = material.facts.at(-1)?.createdAt ?? '';
+  return changedSince(task.workspaceId, oldest)
+    .filter(({ id }) => id !== task.playbookId)
+    .flatMap(({ id, name }) => {
+      const wording = wordingOf(id);
+      return wording ? changesIn(wording, `the workflow "${oneLine(name)}"`) : [];
+    })
+    .filter(touchesOlder(material))
+    .slice(-MOST_CHANGES);
+}
+
+function rulesOfRoom({ request: { task }, material }: PromptDraft): Said[] {
   const { workspaceId, roomScope } = task;
-  if (!roomScope) return [];
   return roomPrograms
-    .standingRules(workspaceId, roomScope.programId)
-    .filter(({ at, text }) => facts.some((fact) => fact.createdAt < at && isAboutSame(text, fact)))
-    .map(({ at, text }) => ({ at, text: `A rule of this room: "${excerpt(text, CHANGE_CHARS)}"` }));
+    .standingRules(workspaceId, roomScope?.programId ?? '')
+    .map(({ at, text }) => quote(at, 'A rule of this room', text))
+    .filter(touchesOlder(material));
 }

@@ -1,5 +1,5 @@
 import { diffWords } from 'diff';
-import { and, asc, eq, min } from 'drizzle-orm';
+import { and, asc, eq, gt, min, ne } from 'drizzle-orm';
 import { entityVersions, getDb, playbooks, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { oneLine } from '#shared/oneLine.ts';
@@ -81,6 +81,25 @@ export function wordingOf(id: string): Wording | undefined {
     })),
   };
 }
+
+const MOST_CHANGED = 20;
+
+/** The workflows in whose words the owner has changed something since then. */
+export const changedSince = (workspaceId: string, since: string): { id: string; name: string }[] =>
+  getDb()
+    .selectDistinct({ id: playbooks.id, name: playbooks.name })
+    .from(playbooks)
+    .innerJoin(entityVersions, eq(entityVersions.entityId, playbooks.id))
+    .where(
+      and(
+        eq(playbooks.workspaceId, workspaceId),
+        ne(playbooks.status, 'archived'),
+        eq(entityVersions.entityType, KIND),
+        gt(entityVersions.createdAt, since),
+      ),
+    )
+    .limit(MOST_CHANGED)
+    .all();
 
 /** So many words on each side show what a new one is about. */
 const WORDS_AROUND = 4;
