@@ -9,7 +9,7 @@ const ORDER_NOTE =
 const VALUES_NOTE =
   'The compiled values are different. What is marked `use exactly:` and what `comes from` a step is wired to other steps, which break when you put your own in its place. Only a name in double braces is yours to fill in, with the run input, record field or step output that it names, and what the owner has told otherwise since; pass a credential reference on unchanged.';
 const LIMITS_NOTE =
-  'The forbidden actions are not negotiable, and neither is any criterion marked (blocking).';
+  'The forbidden actions are not negotiable, and neither is any criterion marked (blocking). Only a fact in one that the owner has changed since is as he told it last.';
 
 export interface BriefingArgs {
   goal: string;

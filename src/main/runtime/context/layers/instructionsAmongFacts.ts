@@ -31,9 +31,13 @@ export const instructionsAmongFacts = (draft: PromptDraft): Said[] =>
     ? [...ownWorkflow(draft), ...(draft.request.task.roomScope ? rulesOfRoom(draft) : otherWorkflows(draft))]
     : [];
 
-/** What a room is asked is the owner's word of this minute. */
-const isStandingWork = ({ type, auditAsTerminal, roomRequestKind = 'workflow' }: AgentTask): boolean =>
-  type === 'playbook-step' && auditAsTerminal === true && roomRequestKind === 'workflow';
+/** What a room is asked is the owner's word of this minute, unless one of its jobs asks it. */
+const isStandingWork = ({ type, auditAsTerminal, roomRequestKind, runInputs }: AgentTask): boolean =>
+  type === 'playbook-step' &&
+  auditAsTerminal === true &&
+  (roomRequestKind === undefined ||
+    roomRequestKind === 'workflow' ||
+    runInputs?.roomResponsibilityId !== undefined);
 
 const changesIn = ({ changes }: Wording, place: string): Said[] =>
   changes.flatMap(({ at, words }) => words.map((said) => quote(at, `Changed in ${place}`, said)));

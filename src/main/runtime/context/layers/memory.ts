@@ -43,7 +43,9 @@ const dayOf = ({ createdAt }: TurnMemory): string => createdAt.slice(0, 10);
 /** What the agent's owner has given it to remember. */
 export const pinnedMemoryLayer = (draft: PromptDraft): string =>
   list(draft, '# What you remember', [
-    ...draft.material.memories.filter(({ why }) => why === 'linked').map(asRemembered),
+    ...draft.material.memories
+      .filter(({ why }) => why === 'linked')
+      .map((memory) => ({ ...asRemembered(memory), date: dayOf(memory) })),
     ...draft.material.pinned.map(({ id, title, content }) => ({
       id,
       title,
