@@ -273,7 +273,7 @@ export const closingTime: Wish = {
       at: '2027-01-04T16:00:01Z',
       answers: [
         {
-          from: ['schließt immer um 17 Uhr', 'task below written above newer holds tell owner'],
+          from: ['schließt immer um 17 Uhr', 'task below written above newer changes go tell owner'],
           text: 'Hello, this is the bakery. Tomorrow we close at 5 pm. (The job still says 6 pm. You have told me 5 pm since.)',
         },
       ],

@@ -51,7 +51,7 @@ function ownWorkflow({ request: { task }, material: { facts } }: PromptDraft): S
     facts.some(({ createdAt }) => at < createdAt && createdAt < change.at);
   const isOvertaken = facts.some(({ createdAt }) => createdAt > at);
   const rest = isOvertaken
-    ? 'What stands above is newer and holds over it: tell the owner where you went by that.'
+    ? 'What stands above is newer: where it changes something that the task says, go by it, and tell the owner so.'
     : 'It holds over what follows.';
   return [
     { at, text: `The task below was written. ${rest}`, words: '' },

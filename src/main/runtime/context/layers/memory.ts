@@ -75,7 +75,7 @@ export function toldFactsLayer(draft: PromptDraft): string {
     '# What the owner has told, newest first. It changes what older papers, calendars and instructions say.',
     entries.map(({ entry }) => entry),
   );
-  return repeating.size > 0 && draft.isNew(WHEN_CHANGED) ? `${text}\n${WHEN_CHANGED}` : text;
+  return text && repeating.size > 0 && draft.isNew(WHEN_CHANGED) ? `${text}\n${WHEN_CHANGED}` : text;
 }
 
 const MOST_NAMED = 3;
