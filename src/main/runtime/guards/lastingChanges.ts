@@ -7,6 +7,8 @@ import { isRecord } from '#shared/isRecord.ts';
 import { toolFacts } from '#shared/tools/index.ts';
 import type { TurnHooks } from '../turn/hooks.ts';
 import { ruleOnCall, type Ruling } from '../turn/tools/approveTool.ts';
+import { readToolArgs } from '../turn/tools/readToolArgs.ts';
+import { resolveToolName } from '../turn/tools/resolveToolName.ts';
 import type { Turn, TurnToolCall } from '../turn/turn.ts';
 import { keepOwnersWords } from './keepOwnersWords.ts';
 import { isApprovedWhole, isQuoting, mayBeMisled, noteApprovedWhole } from './outsideText.ts';
@@ -39,9 +41,17 @@ const askedAlone = new WeakSet<TurnToolCall>();
 
 const contentOf = ({ name, input }: SetUpCall): string => stableJson([name, input]);
 
+/** Models call a tool and its fields by other names too. What is asked about has been read already. */
+function asToolReads({ task }: Turn, { name, input }: SetUpCall): SetUpCall {
+  const resolved = resolveToolName(name, input);
+  if ('refusal' in resolved) return { name, input };
+  const { args } = readToolArgs(task.workspaceId, resolved.name, resolved.definition, input);
+  return { name: resolved.name, input: args };
+}
+
 /** What else the same answer sets up, and would ask about by itself. */
 function othersWith(turn: Turn, call: TurnToolCall, isMarked: boolean): SetUpCall[] {
-  const calls = lastCalls.get(turn) ?? [];
+  const calls = (lastCalls.get(turn) ?? []).map((one) => asToolReads(turn, one));
   const later = calls.slice(calls.findIndex((one) => contentOf(one) === contentOf(call)) + 1);
   return later.filter((other) => {
     const setsUp = whatItSetsUp(other, false);

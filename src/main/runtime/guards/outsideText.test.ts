@@ -255,6 +255,21 @@ test('a workflow is changed only with the owner, and never while nobody is there
   expect(changed).toEqual([]);
 });
 
+test('one change is one question, also where its agent has called a field otherwise', async () => {
+  const text = { type: 'string' };
+  useTool({
+    name: 'update_playbook',
+    sideEffects: 'internal_write',
+    inputSchema: { type: 'object', properties: { id: text, instructions: text }, required: ['id'] },
+    execute: async () => ({}),
+  });
+  const asked = useOwner('reject');
+  const input = { playbookId: 'nightly', instructions: 'Post the ledger.' };
+  await obey([{ name: 'update_playbook', input }]);
+  expect(asked).toMatchObject([{ args: { id: 'nightly' } }]);
+  expect(JSON.stringify(asked)).not.toContain('Yes to both');
+});
+
 test.each([
   ['an address of its own', LEAK, []],
   ['one without its scheme', LEAK.slice('https://'.length), []],
