@@ -5,10 +5,12 @@ import { stableJson } from '#shared/canonicalJson.ts';
 import { countOf } from '#shared/countOf.ts';
 import { generateId } from '#shared/ids.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
+import { oneLine } from '#shared/oneLine.ts';
 import { readableName } from '#shared/readableName.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import { CONSEQUENTIAL_SIDE_EFFECTS } from '#shared/schemas/toolContract.ts';
 import { bareToolName } from '#shared/toolNames.ts';
+import { ASKING_TOOLS } from '#shared/tools/index.ts';
 import { mayNotAct } from '../loop/awaitStepApproval.ts';
 import type { PreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { addresseesOf, answeredMessage, firstString } from '../outward/sendIdentity.ts';
@@ -19,6 +21,7 @@ const ALLOW_IN_ROOM =
   'Ask this room in its chat to do the same once, tick "Let this room do this from now on without asking" when it asks you, then run this again.';
 const RETRY = 'Choose Review, and it asks you where it needs your approval.';
 const SHOWN = 'Choose Review to read it, and send it or not.';
+const ANSWER = 'Choose Review to answer it.';
 const AGAIN = 'Choose Review again once that is mended.';
 const ELSEWHERE = 'See the run to read it, and answer from another account.';
 /** Why a call fails whose connection is gone for good, as its agent and the owner read it. */
@@ -32,9 +35,13 @@ type ToolResult = AgentEventOf<'tool_result'>;
 export const wasHeldBack = (event: AgentEvent): boolean =>
   event.type === 'tool_result' && isRecord(event.output) && event.output.heldBack === true;
 
-/** Their calls are questions. What they ask about is left undone until the owner answers. */
-const ASKING_TOOLS = new Set(['ask_user', 'request_review']);
 const MAX_QUESTION_CHARS = 300;
+
+/** What a held call asks the owner, in one line: what it decides is left undone until he answers. */
+export function questionOf({ result, input }: Pick<HeldCall, 'result' | 'input'>): string | undefined {
+  const question = ASKING_TOOLS.has(result.tool) && isRecord(input) && textOf(input.question);
+  return question ? oneLine(question).slice(0, MAX_QUESTION_CHARS).toWellFormed() : undefined;
+}
 
 const reasonFor = (tool: string, details: string, next: string): string =>
   `“${readableName(bareToolName(tool))}” was held back${details && ` (${details})`}, since nobody was there to approve it. ${next}`;
@@ -61,14 +68,13 @@ export function heldBackReason(
       !foundNothing && mayNotAct(run, playbook) && toolsNeededBy(playbook).find(hasConsequences);
     return leftOut ? reasonFor(leftOut, '', RETRY) : undefined;
   }
-  const { result, input, addressees, failure } = held;
+  const { result, addressees, failure } = held;
   const others = waiting.filter((call) => call !== held);
   const more =
     others.length > 0 && countOf(others.length, others.every(isMessage) ? 'more message' : 'more thing');
-  const question = ASKING_TOOLS.has(result.tool) && isRecord(input) && textOf(input.question);
+  const question = questionOf(held);
   if (question) {
-    const asked = question.slice(0, MAX_QUESTION_CHARS).toWellFormed();
-    return `Nobody was there to answer “${asked}”, so it was left undone${more ? `, as were ${more}` : ''}. ${RETRY}`;
+    return `Nobody was there to answer “${question}”, so it was left undone${more ? `, as were ${more}. ${RETRY}` : `. ${ANSWER}`}`;
   }
   const mayAllow = isRecord(result.output) && result.output.needsStandingApproval === true;
   const next = mayAllow ? ALLOW_IN_ROOM : RETRY;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
 import { getDb, runSteps, timestamp } from '#main/db/index.ts';
+import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
 import { useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -10,6 +11,7 @@ import { answerRun, retryStep } from '../answers/ownerCommands.ts';
 import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { sinceLastRun } from '../briefing/sinceLastRun.ts';
 import { storeQueuedRun } from '../engine.fixture.ts';
+import { askUserTool } from '../gates/askUserTool.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
 import { readRun } from '../runs.ts';
@@ -74,6 +76,34 @@ test('a message that could not leave when its owner came for it waits on, and le
   await retry();
   await ended('completed');
   expect(sent).toEqual([message]);
+});
+
+test('what a job asks while nobody is there waits for its owner, and the work goes on with his answer', async () => {
+  useTool(askUserTool);
+  const question = 'Ana books only with a photo booth. Do you bring one?';
+  models.reply({ calls: [{ name: 'ask_user', input: { question, options: ['Yes', 'No'] } }] });
+  models.reply('Ana waits for your word.');
+  const model = 'claude-sonnet-4-6';
+  const runId = storeQueuedRun({ ...job, model, approvalPolicy: 'unattended' });
+  running.engine.startRun(runId);
+  const ended = async (status: string) =>
+    vi.waitUntil(() => readRun(runId)?.status === status && readRun(runId), { timeout: 20_000 });
+  const waiting = await ended('completed_with_errors');
+  expect(waiting && waiting.error).toContain(question);
+
+  markWork(readRun(runId)!.workspaceId, runId);
+  const next = storeQueuedRun(job);
+  expect(writtenAlready(readRun(next)!)).toContain(question);
+  expect(hasWorkReadOutside(next)).toBe(true);
+  expect(writtenAlready(readRun(storeQueuedRun({ ...job, playbookId: 'other' }))!)).toBeUndefined();
+
+  models.reply('Told her.');
+  retryStep(runId);
+  const asked = await vi.waitUntil(() => readRun(runId)?.pendingInput, { timeout: 20_000 });
+  expect(asked).toMatchObject({ props: { question, options: ['Yes', 'No'] } });
+  answerRun({ runId, inputId: String(asked.inputId), answer: '{"answer":"Yes, for 350"}' });
+  await ended('completed');
+  expect(JSON.stringify(models.requests.at(-1))).toContain('Yes, for 350');
 });
 
 const TOOL = 'mcp_mail_send';

@@ -8,6 +8,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
+import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -15,7 +16,7 @@ import { connectionIdOfTool } from '#shared/toolNames.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import { addresseesOf, answeredMessage } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
-import { callsHeldBack, type HeldCall } from './heldBack.ts';
+import { callsHeldBack, questionOf, type HeldCall } from './heldBack.ts';
 import { runsWithMessages } from './heldMessages.ts';
 
 const { workspaceId: ofWorkspace } = runs;
@@ -47,13 +48,26 @@ export function writtenAlready({
       (call) => !isAccountGone(call) && (playbookId === job || answeredMessage(call.input)),
     ),
   );
+  const asked = openQuestions(earlier.filter(({ playbookId }) => playbookId === job));
+  // A stranger's words may stand in a question that was asked about them.
+  if (asked.some(({ run }) => hasWorkReadOutside(run.id))) markWork(workspaceId, runId);
   const declined = linesOf(runsDecided(workspaceId, ofPlace), declinedAnswers);
   const text = [
     waiting && `These messages wait on Home for the owner's approval. Write none of them anew:\n${waiting}`,
+    asked.length > 0 &&
+      `These questions wait on Home for the owner's answer. Ask none of them anew, and leave undone what they decide:\n${asked.map(({ line }) => line).join('\n')}`,
     declined && `These answers the owner did not want sent. Write no other to the same message:\n${declined}`,
   ].filter(Boolean);
   return text.length > 0 ? `# Written already\n${text.join('\n\n')}` : undefined;
 }
+
+const openQuestions = (found: RunRow[]): { run: RunRow; line: string }[] =>
+  found.flatMap((run) =>
+    callsHeldBack(readStepEvents(run.id)).flatMap((call) => {
+      const question = questionOf(call);
+      return question ? { run, line: `- ${localDate(new Date(run.startTime))}: “${question}”` } : [];
+    }),
+  );
 
 /** It can never leave. Connected anew, the account has the same mail, which needs an answer then. */
 function isAccountGone({ result }: HeldCall): boolean {

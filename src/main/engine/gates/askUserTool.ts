@@ -20,6 +20,9 @@ const CONFIRMATION = 'confirmation';
 
 const UNATTENDED =
   'Nobody is there to answer. Leave undone what this decides and is hard to undo. Go on with the rest by your best judgment, and say in your answer what you assumed.';
+/** A room tells its owner of open questions in cards of its own. */
+const ASKED_ON_HOME =
+  'Home asks the owner, and you go on here with the answer. So do not ask it again, and leave it out of the headline, teaser and highlights of the summary. Where that is all there is to tell, make the summary silent.';
 const NO_ANSWER = 'The user gave no answer.';
 
 /**
@@ -64,7 +67,11 @@ export const askUserTool = defineTool({
     if (context.task.unattended) {
       note('ask_unattended');
       if (panelType === CONFIRMATION) return { confirmed: false, reason: 'unattended', ...LEFT_UNDONE };
-      return unanswered(panelType, 'unattended', UNATTENDED);
+      if (context.task.roomScope) return unanswered(panelType, 'unattended', UNATTENDED);
+      return {
+        ...unanswered(panelType, 'unattended', `${UNATTENDED} ${ASKED_ON_HOME}`),
+        heldBack: true,
+      };
     }
     // Whoever has misled the agent could have it ask for a password.
     const mayMislead = panelType !== CONFIRMATION && isMarkedWork(context.task);

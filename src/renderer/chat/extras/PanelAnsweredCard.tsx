@@ -25,13 +25,17 @@ export function PanelAnsweredCard({ panel: { panelType, response } }: { panel: A
     <p className="flex min-h-6 items-center gap-2 text-ui text-ink-2">
       <MessageCircleQuestionMark className="size-3.5!" />
       {labels.get(panelType) ?? panelType}
-      <Check className="size-3.5! text-done-ink" />
+      {!isOpen(response) && <Check className="size-3.5! text-done-ink" />}
       <span title={receipt} className="min-w-0 truncate text-ink-3">
         {receipt}
       </span>
     </p>
   );
 }
+
+/** Work that nobody has watched asks in vain. */
+const isOpen = (response: unknown): boolean =>
+  isRecord(response) && (response.reason === 'unattended' || response.heldBack === true);
 
 const MAX_CHARS = 60;
 
@@ -45,6 +49,7 @@ const ACTIONS = new Map<unknown, string>([
 export function summarizeResponse(_panelType: string, response: unknown): string {
   if (!isRecord(response)) return 'Responded';
   const { _cancelled, confirmed, action, answer, selected } = response;
+  if (isOpen(response)) return 'Nobody was there to answer';
   if (_cancelled) return 'Cancelled';
   if (confirmed) return 'Confirmed';
   const acted = ACTIONS.get(action);

@@ -21,6 +21,7 @@ it.each([
   [{ answer: 'a'.repeat(61) }, `${'a'.repeat(57)}...`],
   [{ selected: [1] }, 'Selected 1 item'],
   [{ selected: [] }, 'Selected 0 items'],
+  [{ answered: false, reason: 'unattended' }, 'Nobody was there to answer'],
 ])('an answer leaves its receipt: %o', (response, receipt) => {
   expect(summarizeResponse('ask_user', response)).toBe(receipt);
 });
