@@ -34,8 +34,7 @@ export function PanelAnsweredCard({ panel: { panelType, response } }: { panel: A
 }
 
 /** Work that nobody has watched asks in vain. */
-const isOpen = (response: unknown): boolean =>
-  isRecord(response) && (response.reason === 'unattended' || response.heldBack === true);
+const isOpen = (response: unknown): boolean => isRecord(response) && response.reason === 'unattended';
 
 const MAX_CHARS = 60;
 
