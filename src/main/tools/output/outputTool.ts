@@ -75,7 +75,7 @@ export const outputTool = defineTool({
 - guideline (a standing rule): name, rule, activationMode ("always" or "when_relevant")
 - skill (how to do one kind of work): name, instructions, description, category
 - todo: title, description, priority (low, medium, high), dueDate (YYYY-MM-DD), tags, assignedAgentId, playbookId
-- hook (work that starts by itself): name, type (schedule, event, manual), instruction, agentId, cron (for work that is done once its time, such as 2031-03-14T15:00; for what hangs on a day that others may move, such as a deadline, each morning of the weeks before, silent until it is due), triggerEvent (such as run.completed; none for new mail), savesDocument (true if it makes documents, or each result belongs under Documents; without it, it can save none, and a result is only read on Home)
+- hook (work that starts by itself): name, type (schedule, event, manual), instruction, agentId, cron (for work that is done once its time, such as 2031-03-14T15:00; before a deadline that others may move, each morning, silent until it is due), triggerEvent (such as run.completed; none for new mail), savesDocument (true if it makes documents, or each result belongs under Documents; without it, it can save none, and a result is only read on Home)
 - custom_tool (a small computation): name, description, inputSchema, code
 - agent: name, role, description
 - agent_config: as agent, with tools, permissions, restrictions, memory (lists), writingStyle, preferredModel

@@ -22,7 +22,9 @@ const SummarySchema = z.object({
     .describe('There was nothing to report, so nothing had to be sent or saved'),
   silent: z.boolean().optional().describe('Nothing worth a card'),
   kind: oneOfOrNone(['brief', 'insight']),
-  severity: oneOfOrNone(['info', 'warning', 'critical']),
+  severity: oneOfOrNone(['info', 'warning', 'critical']).describe(
+    'critical: not to be missed today, such as a reminder that the owner asked for',
+  ),
   sources: textsOrOne.optional(),
 });
 
