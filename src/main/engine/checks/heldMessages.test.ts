@@ -159,6 +159,15 @@ test.each<[string, object, string, string | undefined]>([
   expect(text).toEqual(told && expect.stringContaining(told));
 });
 
+test('a job that may not end itself asks for it once, and not each morning', () => {
+  const change = answered({ output: { heldBack: true } }).map((event) => ({
+    ...event,
+    tool: 'update_playbook',
+  }));
+  storeEnded(HELD, change as AgentEvent[]);
+  expect(writtenAlready(readRun(storeQueuedRun(job))!)).toMatch(/turning this job off.*: update_playbook$/s);
+});
+
 test('who would be left without an answer is known before a run or its job is deleted', () => {
   const runId = storeEnded(HELD, answered({ output: { heldBack: true } }));
   storeEnded({ ...HELD, playbookId: 'urgent' }, answered({ output: { heldBack: true } }));

@@ -13,6 +13,7 @@ import { isRecord } from '#shared/isRecord.ts';
 import { localDate } from '#shared/localDate.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { connectionIdOfTool } from '#shared/toolNames.ts';
+import { toolFacts } from '#shared/tools/index.ts';
 import { readStepEvents } from '../loop/stepRow.ts';
 import { addresseesOf, answeredMessage } from '../outward/sendIdentity.ts';
 import type { RunRow } from '../runs.ts';
@@ -48,26 +49,35 @@ export function writtenAlready({
       (call) => !isAccountGone(call) && (playbookId === job || answeredMessage(call.input)),
     ),
   );
-  const asked = openQuestions(earlier.filter(({ playbookId }) => playbookId === job));
+  const ofJob = earlier.filter(({ playbookId }) => playbookId === job);
+  const asked = waitingOf(ofJob, (call) => questionOf(call) && `“${questionOf(call)}”`);
   // A stranger's words may stand in a question that was asked about them.
-  if (asked.some(({ run }) => hasWorkReadOutside(run.id))) markWork(workspaceId, runId);
+  if (asked && ofJob.some(({ id }) => hasWorkReadOutside(id))) markWork(workspaceId, runId);
+  const changes = waitingOf(ofJob, ({ result: { tool } }) =>
+    toolFacts(tool)?.setsUp === 'a_change' ? tool : undefined,
+  );
   const declined = linesOf(runsDecided(workspaceId, ofPlace), declinedAnswers);
   const text = [
     waiting && `These messages wait on Home for the owner's approval. Write none of them anew:\n${waiting}`,
-    asked.length > 0 &&
-      `These questions wait on Home for the owner's answer. Ask none of them anew, and leave undone what they decide:\n${asked.map(({ line }) => line).join('\n')}`,
+    asked &&
+      `These questions wait on Home for the owner's answer. Ask none of them anew, and leave undone what they decide:\n${asked}`,
+    changes &&
+      `These changes of the owner's workflows, such as turning this job off, wait on Home for his yes. Ask for none of them anew:\n${changes}`,
     declined && `These answers the owner did not want sent. Write no other to the same message:\n${declined}`,
   ].filter(Boolean);
   return text.length > 0 ? `# Written already\n${text.join('\n\n')}` : undefined;
 }
 
-const openQuestions = (found: RunRow[]): { run: RunRow; line: string }[] =>
-  found.flatMap((run) =>
-    callsHeldBack(readStepEvents(run.id)).flatMap((call) => {
-      const question = questionOf(call);
-      return question ? { run, line: `- ${localDate(new Date(run.startTime))}: “${question}”` } : [];
-    }),
-  );
+/** A line for each held call of which there is something to say. */
+const waitingOf = (found: RunRow[], say: (call: HeldCall) => string | undefined): string =>
+  found
+    .flatMap(({ id, startTime }) =>
+      callsHeldBack(readStepEvents(id)).flatMap((call) => {
+        const said = say(call);
+        return said ? `- ${localDate(new Date(startTime))}: ${said}` : [];
+      }),
+    )
+    .join('\n');
 
 /** It can never leave. Connected anew, the account has the same mail, which needs an answer then. */
 function isAccountGone({ result }: HeldCall): boolean {
