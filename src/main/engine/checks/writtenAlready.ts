@@ -60,7 +60,7 @@ export function writtenAlready({
   const text = [
     waiting && `These messages wait on Home for the owner's approval. Write none of them anew:\n${waiting}`,
     asked &&
-      `These questions wait on Home for the owner's answer. Ask none of them anew, and leave undone what they decide:\n${asked}`,
+      `These questions wait on Home for the owner's answer. Ask none of them anew, and leave undone what they decide, unless he has told it since:\n${asked}`,
     changes &&
       `These changes of the owner's workflows, such as turning this job off, wait on Home for his yes. Ask for none of them anew:\n${changes}`,
     declined && `These answers the owner did not want sent. Write no other to the same message:\n${declined}`,
