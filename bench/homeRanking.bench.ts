@@ -3,7 +3,7 @@ import { getDb, getSqlite, timestamp, workflowRuns } from '#main/db/index.ts';
 import { archiveStaleFeedItems } from '#main/feed/feedStore.ts';
 import { rankFeed } from '#main/home/ranking/rankFeed.ts';
 import { createTestDatabase } from '#tests/support/testDatabase.ts';
-import type { Figure } from './measuring.ts';
+import { measureBlocks, timed, type Figure } from './measuring.ts';
 
 const CARDS = 30_000;
 const RUNS = 9000;
@@ -42,16 +42,10 @@ export async function run(): Promise<Figure[]> {
   setConnection(connection, true);
   try {
     addCards();
-    const timed = async (name: string, limit: number, work: () => unknown) => {
-      const start = performance.now();
-      await work();
-      return { name, value: performance.now() - start, unit: 'ms', limit };
-    };
     await rankFeed({ workspaceId: WORKSPACE });
     return [
       await timed('ranking of 30,000 cards', 100, () => rankFeed({ workspaceId: WORKSPACE })),
-      // Once a day.
-      await timed('search for cards to archive', 200, () => archiveStaleFeedItems(WORKSPACE)),
+      ...(await measureBlocks('cards of a year archived', () => archiveStaleFeedItems(WORKSPACE), 50)),
     ];
   } finally {
     connection.sqlite.close();

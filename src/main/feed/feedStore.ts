@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { and, eq, inArray, isNotNull, isNull, lt, or, sql } from 'drizzle-orm';
+import { and, eq, isNotNull, isNull, lt, or, sql } from 'drizzle-orm';
 import { feedRanking } from '#main/contracts/feed.ts';
 import { feedItems, getDb, timestamp } from '#main/db/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -62,20 +62,44 @@ export const feedRankConfig = () => ({
   archiveAfterDays: 30,
 });
 
-/** News is old by then. Anything else goes only once the owner has dealt with it. Returns how many. */
-export const archiveStaleFeedItems = (workspaceId: string): number =>
-  getDb()
-    .update(feedItems)
-    .set({ state: 'archived' })
-    .where(
-      and(
-        eq(feedItems.workspaceId, workspaceId),
-        inArray(feedItems.state, ['active', 'dismissed']),
-        lt(feedItems.createdAt, timestamp(Date.now() - feedRankConfig().archiveAfterDays * DAY_MS)),
-        or(isNull(feedItems.recordType), isNotNull(feedItems.actedAt), isNotNull(feedItems.dismissedAt)),
-      ),
-    )
-    .run().changes;
+const LOOKED_THROUGH_AT_ONCE = 250;
+
+/**
+ * News is old by then. Anything else goes only once the owner has dealt with it. Returns how many. After a year in which
+ * nothing was archived that takes a while.
+ */
+export async function archiveStaleFeedItems(workspaceId: string): Promise<number> {
+  const { state, createdAt, recordType, actedAt, dismissedAt } = feedItems;
+  const oldest = timestamp(Date.now() - feedRankConfig().archiveAfterDays * DAY_MS);
+  const isStale = and(
+    lt(createdAt, oldest),
+    or(isNull(recordType), isNotNull(actedAt), isNotNull(dismissedAt)),
+  );
+  let count = 0;
+  for (const shown of ['active', 'dismissed'] as const) {
+    const isShown = and(eq(feedItems.workspaceId, workspaceId), eq(state, shown));
+    for (let last = 0; ; await nextTurn()) {
+      const db = getDb();
+      const cards = db
+        .select({ rowid: sql<number>`rowid` })
+        .from(feedItems)
+        .where(and(isShown, sql`rowid > ${last}`))
+        .orderBy(sql`rowid`)
+        .limit(LOOKED_THROUGH_AT_ONCE)
+        .all();
+      const end = cards.at(-1)?.rowid;
+      if (end === undefined) break;
+      const isNext = sql`rowid > ${last} AND rowid <= ${end}`;
+      count += db
+        .update(feedItems)
+        .set({ state: 'archived' })
+        .where(and(isShown, isNext, isStale))
+        .run().changes;
+      last = end;
+    }
+  }
+  return count;
+}
 
 const CLASSIFIED_AT_ONCE = 50;
 

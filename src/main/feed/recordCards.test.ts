@@ -85,14 +85,14 @@ test('no card stands without its bid, and none is written under a lost lease', (
   expect(cards()).toEqual(before);
 });
 
-test('only old cards that the owner has dealt with are archived', () => {
+test('only old cards that the owner has dealt with are archived', async () => {
   emit();
   dismissFeedItem(emit().id);
   markFeedItemActed(emit().id);
   dismissFeedItem(emit({ workspaceId: 'x' }).id);
   getDb().update(feedItems).set({ createdAt: '2020-01-01T00:00:00.000Z' }).run();
   dismissFeedItem(emit().id);
-  expect(archiveStaleFeedItems('w')).toBe(2);
+  expect(await archiveStaleFeedItems('w')).toBe(2);
   expect(cards().map(({ state }) => state)).toEqual([
     'active',
     'archived',

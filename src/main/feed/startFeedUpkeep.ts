@@ -6,10 +6,10 @@ const log = createLogger('feed');
 
 const DAY_MS = 24 * 60 * 60_000;
 
-function archive(): void {
+async function archive(): Promise<void> {
   try {
     const workspaces = getDb().selectDistinct({ id: feedItems.workspaceId }).from(feedItems).all();
-    for (const { id } of workspaces) archiveStaleFeedItems(id);
+    for (const { id } of workspaces) await archiveStaleFeedItems(id);
   } catch (err) {
     log.warn({ err }, 'Old cards of Home could not be archived (non-fatal)');
   }
@@ -17,7 +17,7 @@ function archive(): void {
 
 /** Archives the old cards that their owner has dealt with, now and once a day. Returns what stops it. */
 export function startFeedUpkeep(): () => void {
-  archive();
-  const timer = setInterval(archive, DAY_MS).unref();
+  void archive();
+  const timer = setInterval(() => void archive(), DAY_MS).unref();
   return () => clearInterval(timer);
 }
