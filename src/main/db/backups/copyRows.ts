@@ -1,5 +1,7 @@
 import Database from 'better-sqlite3';
+import { DEFAULT_WORKSPACE_ID } from '#shared/workspace.ts';
 import { isDamage } from '../errors.ts';
+import { quoted } from '../integrity/brokenTexts.ts';
 
 type Connection = Database.Database;
 
@@ -9,13 +11,14 @@ export interface SchemaObject {
   sql: string;
 }
 
-export const quoted = (name: string): string => `"${name.replaceAll('"', '""')}"`;
+/** What becomes of rows that cannot be read: without them it fails, an older copy completes them, or they stay out. */
+export type Gaps = 'refused' | 'completed' | 'accepted';
 
 /**
- * Copies a table's rows. Where some cannot be read, or have gone without a trace, it fails, or with an older copy answers
- * what completes the table from that.
+ * Copies a table's rows. Where some cannot be read, or have gone without a trace, it answers what completes the table from
+ * an older copy.
  */
-export function copyRows(sqlite: Connection, table: SchemaObject, hasOlder: boolean): () => void {
+export function copyRows(sqlite: Connection, table: SchemaObject, gaps: Gaps): () => void {
   const { name, sql } = table;
   const ownColumns = sqlite
     .prepare<[string], string>(`SELECT name FROM pragma_table_info(?, 'damaged')`)
@@ -23,23 +26,23 @@ export function copyRows(sqlite: Connection, table: SchemaObject, hasOlder: bool
     .all(name);
   // The search knows a row by its number.
   const columns = ['rowid', ...ownColumns.map(quoted)].join();
-  const into = `INSERT OR ${hasOlder ? 'IGNORE' : 'ABORT'} INTO main.${quoted(name)} (${columns})`;
+  const into = `INSERT OR ${gaps === 'refused' ? 'ABORT' : 'IGNORE'} INTO main.${quoted(name)} (${columns})`;
   // By the table itself: its indexes may be what is damaged.
   const rows = `SELECT ${columns} FROM damaged.${quoted(name)} NOT INDEXED`;
-  let gaps: Gap[] = [];
-  if (hasOlder) {
+  let unread: Gap[] = [];
+  if (gaps === 'refused') {
+    sqlite.exec(`${into} ${rows}`);
+  } else {
     const found = findReadable(sqlite, `${rows} WHERE rowid >= ? ORDER BY rowid`);
     // By their count: whoever looks for the end of a part reads on into the damage.
     const copy = sqlite.prepare(`${into} ${rows} WHERE rowid >= ? ORDER BY rowid LIMIT ?`);
     for (const { from, count } of found.parts) copy.run(from, count);
-    gaps = found.gaps;
-  } else {
-    sqlite.exec(`${into} ${rows}`);
+    unread = found.gaps;
   }
-  const missing = findMissing(sqlite, name)?.map((row) => ({ from: row, to: row })) ?? gaps;
-  if (missing.length > 0 && !hasOlder) throw damaged(`Rows of ${name} are missing`);
+  const missing = findMissing(sqlite, name)?.map((row) => ({ from: row, to: row })) ?? unread;
+  if (missing.length > 0 && gaps === 'refused') throw damaged(`Rows of ${name} are missing`);
   return () => {
-    if (missing.length === 0) return;
+    if (missing.length === 0 || gaps === 'accepted') return;
     const formOf = sqlite
       .prepare<[string], string>('SELECT sql FROM older.sqlite_master WHERE name = ?')
       .pluck();
@@ -51,7 +54,7 @@ export function copyRows(sqlite: Connection, table: SchemaObject, hasOlder: bool
   };
 }
 
-const damaged = (message: string): Error => new Database.SqliteError(message, 'SQLITE_CORRUPT');
+export const damaged = (message: string): Error => new Database.SqliteError(message, 'SQLITE_CORRUPT');
 
 /** By the numbers of their rows. */
 interface Gap {
@@ -126,8 +129,18 @@ interface Orphan {
   fkid: number;
 }
 
+/**
+ * A chat is little more than what was said in it, so one that is lost is made anew around its messages. Those of an
+ * incognito chat are never stored.
+ */
+const LOST_CHATS = `INSERT INTO main.chat_sessions (id, workspace_id, created_at, updated_at)
+  SELECT session_id, '${DEFAULT_WORKSPACE_ID}', min(created_at), max(created_at) FROM main.chat_messages
+  WHERE session_id NOT IN (SELECT id FROM main.chat_sessions) GROUP BY session_id`;
+
 /** What belonged to a row that is lost goes as if that had been deleted. Otherwise no later update could change its table. */
 export function settleOrphans(sqlite: Connection): void {
+  if (sqlite.prepare(`SELECT 1 FROM main.sqlite_master WHERE name = 'chat_sessions'`).get())
+    sqlite.exec(LOST_CHATS);
   const keyOf = sqlite.prepare<[string, number], { column: string; onDelete: string }>(
     'SELECT "from" AS column, on_delete AS onDelete FROM pragma_foreign_key_list(?) WHERE id = ?',
   );

@@ -1,10 +1,20 @@
-import { mkdirSync, readdirSync, rmdirSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it } from 'vitest';
-import { closeDb } from '../connection/current.ts';
+import { closeDb, getSqlite } from '../connection/current.ts';
 import { damagePage } from '../damagePage.fixture.ts';
 import { unreadDataNotices } from '../integrity/dataNotices.ts';
+import { runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
 import { temporaryFolder } from '../migrations.fixture.ts';
 import { openWorkspaceDatabase } from '../opening/openWorkspaceDatabase.ts';
 import { getAppSetting, setAppSetting } from '../settings/appSettings.ts';
@@ -101,6 +111,37 @@ it('tells the owner when there has been no copy for days, until there is one', a
   openWorkspaceDatabase(dbPath, { appVersion: '1.1' });
   await on(7);
   expect(titles()).toEqual(['A part of your data file is damaged']);
+});
+
+it.each([
+  { part: 'an index', text: 'Spring letter', by: 'Wrong', wholeAfter: 'could read every entry' },
+  { part: 'a text', text: 'rye, ', by: '\0'.repeat(512), wholeAfter: 'kept all the rest' },
+])('makes no copy of damage to $part that has kept its form, and repairs it', async (damage) => {
+  const dbPath = join(temporaryFolder(), 'workspace.db');
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  getSqlite().exec('CREATE TABLE letters (id TEXT PRIMARY KEY, text TEXT)');
+  const letter = `${'flour, '.repeat(1000)}rye, ${'flour, '.repeat(1000)}`;
+  getSqlite().prepare('INSERT INTO letters VALUES (?, ?)').run('Spring letter', letter);
+  await backUpOrTell(Date.now() - DAY);
+  const copies = listBackups(dbPath);
+  closeDb();
+  const file = readFileSync(dbPath);
+  // The index was made after the table, so it stands behind it.
+  file.write(damage.by, file.lastIndexOf(damage.text));
+  writeFileSync(dbPath, file);
+
+  openWorkspaceDatabase(dbPath, { appVersion: '1.0' });
+  expect(await runDeferredIntegrityCheck()).toBe('ok');
+  await backUpOrTell();
+  expect(listBackups(dbPath)).toEqual(copies);
+  expect(unreadDataNotices()).toMatchObject([{ title: 'A part of your data file is damaged' }]);
+  closeDb();
+  expect(openAndListen(dbPath).notice).toContain(damage.wholeAfter);
+  expect(getSqlite().prepare('SELECT text FROM letters WHERE id = ?').pluck().get('Spring letter')).toBe(
+    letter,
+  );
+  await backUpOrTell();
+  expect(listBackups(dbPath)).toHaveLength(copies.length + 1);
 });
 
 it('copies what a new owner has set up in his first hour', async () => {

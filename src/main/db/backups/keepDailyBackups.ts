@@ -4,7 +4,7 @@ import { Worker } from 'node:worker_threads';
 import { createLogger } from '#main/log/index.ts';
 import { getSqlite, isDbAvailable } from '../connection/current.ts';
 import { raiseDataNotice, withdrawDataNotice } from '../integrity/dataNotices.ts';
-import { expectIntegrityCheck, runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
+import { checkForDamage, isDamageKnown } from '../integrity/runDeferredIntegrityCheck.ts';
 import { deleteOldBackups } from './deleteOldBackups.ts';
 import { backupPathFor, backupTimeOf, listBackups, listUnfinishedBackups, openTimestamp } from './files.ts';
 
@@ -34,15 +34,12 @@ export async function backUpOrTell(now = Date.now()): Promise<void> {
     if (isDbAvailable()) withdrawDataNotice(NO_COPY);
   } catch (err) {
     log.error({ err }, 'No daily copy was made');
-    if (!isDbAvailable()) return;
+    // Of that the owner knows, and what he can do is another thing.
+    if (!isDbAvailable() || isDamageKnown()) return;
     const { name: dbPath } = getSqlite();
     const [newest] = listBackups(dbPath, now);
     const since = newest === undefined ? statSync(dbPath).birthtime : backupTimeOf(newest);
     if (now - since.getTime() < TELL_AFTER_MS) return;
-    // A damaged file can't be copied, and may have become so since the start.
-    expectIntegrityCheck();
-    const status = await runDeferredIntegrityCheck();
-    if (!isDbAvailable() || (status !== null && status !== 'ok')) return;
     const day = since.toLocaleDateString('en-US', { dateStyle: 'long' });
     raiseDataNotice({
       id: NO_COPY,
@@ -61,6 +58,10 @@ export async function backUpIfDue(now = Date.now()): Promise<string | null> {
   // Where all copies are of a later time, the clock was set back.
   // The first one is made before the owner has set anything up.
   if (age >= 0 && age < (older.length > 0 ? DUE_AFTER_MS : HOUR_MS / 2)) return null;
+  // A copy gets new indexes, and they are what tells of rows that have gone without a trace.
+  const status = isDamageKnown() ? 'known' : await checkForDamage(true);
+  if (!isDbAvailable()) return null;
+  if (status !== null && status !== 'ok') throw new Error(`The database is damaged: ${status}`);
   for (const leftover of listUnfinishedBackups(dbPath)) rmSync(leftover);
   const destination = backupPathFor(dbPath, openTimestamp(now));
   const isWhole = await copyInThread(dbPath, destination);

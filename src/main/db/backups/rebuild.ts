@@ -4,16 +4,21 @@ import { createLogger } from '#main/log/index.ts';
 import { openDatabaseConnection } from '../connection/openDatabaseConnection.ts';
 import { isDamage } from '../errors.ts';
 import { deleteDatabase } from './files.ts';
-import { copyRows, quoted, settleOrphans, type SchemaObject } from './copyRows.ts';
+import { quoted } from '../integrity/brokenTexts.ts';
+import { copyRows, settleOrphans, type Gaps, type SchemaObject } from './copyRows.ts';
+import { mendTexts } from './mendTexts.ts';
 
 const log = createLogger('database-backup');
 
 /**
  * Writes all that a damaged database holds into a new one. Often the damage is in an index or in the search, which are made
- * anew, and then nothing is lost. Where rows cannot be read, they are taken from an older copy; without one it fails: half
- * a workspace looks like a whole one.
+ * anew, and then nothing is lost. Where rows cannot be read, `gaps` says what becomes of them.
  */
-export function rebuildDatabase(dbPath: string, destination: string, olderCopy?: string): void {
+export function rebuildDatabase(
+  dbPath: string,
+  destination: string,
+  gaps: Exclude<Gaps, 'completed'> | { olderCopy: string },
+): void {
   // Reading a database can change its files, and these are all that is left of it.
   const source = `${dbPath}.reading`;
   try {
@@ -26,10 +31,10 @@ export function rebuildDatabase(dbPath: string, destination: string, olderCopy?:
       // What is interrupted is begun anew. A log would take as much room once more.
       sqlite.pragma('journal_mode = OFF');
       sqlite.prepare('ATTACH ? AS damaged').run(source);
-      if (olderCopy !== undefined) sqlite.prepare('ATTACH ? AS older').run(olderCopy);
+      if (typeof gaps === 'object') sqlite.prepare('ATTACH ? AS older').run(gaps.olderCopy);
       // In no transaction: nothing more can be written in one that has met damage. It reaches the disk as a whole.
       sqlite.pragma('synchronous = OFF');
-      copyAll(sqlite, olderCopy !== undefined);
+      copyAll(sqlite, typeof gaps === 'object' ? 'completed' : gaps);
     } finally {
       sqlite.close();
     }
@@ -38,7 +43,7 @@ export function rebuildDatabase(dbPath: string, destination: string, olderCopy?:
   }
 }
 
-function copyAll(sqlite: Database, hasOlder: boolean): void {
+function copyAll(sqlite: Database, gaps: Gaps): void {
   const objects = sqlite
     .prepare<[], SchemaObject>(
       `SELECT s.type, s.name, s.sql FROM damaged.sqlite_master s
@@ -56,19 +61,28 @@ function copyAll(sqlite: Database, hasOlder: boolean): void {
   // These fill the search with each row.
   create('trigger', isSearch);
   const tables = objects.filter(({ type, sql }) => type === 'table' && !isVirtual(sql));
-  const completions = tables.map((table) => copyRows(sqlite, table, hasOlder));
+  // Where the damage has left an old row beside its newer self, only one of them can stay.
+  const isEarly = ({ sql }: SchemaObject) => gaps !== 'refused' && /^create\s+unique\b/i.test(sql);
+  create('index', isEarly);
+  const completions = tables.map((table) =>
+    // Without these the database would be taken for one of an earlier version.
+    copyRows(sqlite, table, gaps === 'accepted' && table.name === MIGRATIONS ? 'refused' : gaps),
+  );
   if (sqlite.prepare(`SELECT 1 FROM damaged.sqlite_master WHERE name = 'sqlite_sequence'`).get()) {
     sqlite.exec(
       'DELETE FROM main.sqlite_sequence; INSERT INTO main.sqlite_sequence SELECT * FROM damaged.sqlite_sequence',
     );
   }
-  create('index');
+  create('index', (index) => !isEarly(index));
   // Now the indexes tell which of the older rows a newer one has replaced.
   for (const complete of completions) complete();
-  if (hasOlder) settleOrphans(sqlite);
+  for (const { name } of tables) mendTexts(sqlite, name, gaps);
+  if (gaps !== 'refused') settleOrphans(sqlite);
   create('view');
   create('trigger', (trigger) => !isSearch(trigger));
 }
+
+const MIGRATIONS = '__migrations';
 
 const isVirtual = (sql: string): boolean => /^create\s+virtual\b/i.test(sql);
 

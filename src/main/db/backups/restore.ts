@@ -74,20 +74,24 @@ type Repair = 'repaired' | 'completed' | 'unreadable' | 'no_room' | 'blocked';
 
 /**
  * Puts a sound database with the same rows in place of a damaged one. Those that cannot be read are completed from the
- * newest safety copy, if there is one: of that the database then holds what the owner must be told.
+ * newest safety copy, or stay out if there has never been one: of that the database then holds what the owner must be told.
  */
 export function repairDatabase(
   dbPath: string,
   openedAt: string,
-  describe: (backup: string) => string,
+  describe: (backup: string | undefined) => string,
 ): Repair {
-  const repair = replaceWithRepaired(dbPath, openedAt, (replacement) => rebuildDatabase(dbPath, replacement));
+  const repair = replaceWithRepaired(dbPath, openedAt, (replacement) =>
+    rebuildDatabase(dbPath, replacement, 'refused'),
+  );
   if (repair !== 'unreadable') return repair;
-  const copy = listBackups(dbPath).find((backup) => !isPacked(backup) && verifyBackup(backup));
-  if (copy === undefined) return repair;
+  const copies = listBackups(dbPath);
+  const copy = copies.find((backup) => !isPacked(backup) && verifyBackup(backup));
+  // One that cannot complete it can still take its place.
+  if (copy === undefined && copies.length > 0) return repair;
   const completed = replaceWithRepaired(dbPath, openedAt, (replacement) => {
-    rebuildDatabase(dbPath, replacement, copy);
-    noteRestore(replacement, timestamp(backupTimeOf(copy).getTime()), describe(copy));
+    rebuildDatabase(dbPath, replacement, copy === undefined ? 'accepted' : { olderCopy: copy });
+    noteRestore(replacement, copy && timestamp(backupTimeOf(copy).getTime()), describe(copy));
   });
   return completed === 'repaired' ? 'completed' : completed;
 }

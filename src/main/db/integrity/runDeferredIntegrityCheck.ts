@@ -21,17 +21,25 @@ export function expectIntegrityCheck(): void {
 
 /**
  * Looks for damage in the file, at most once for each opening: "ok" or the first problem; null when
- * there was nothing to check or the check could not run. It reads the whole file, which takes seconds
- * for a large one, so it runs in a thread and on a connection of its own. The audit log is
- * checked along with it. The owner is told of damage to either.
+ * there was nothing to check or the check could not run. The owner is told of damage.
  */
 export async function runDeferredIntegrityCheck(): Promise<string | null> {
   if (!pending || !isDbAvailable()) return null;
   pending = false;
+  // What a quick look did not find, it does not find gone either.
+  return checkForDamage(isDamageKnown());
+}
+
+/**
+ * It reads the whole file, which takes seconds for a large one, so it runs in a thread and on a connection of its own. A
+ * thorough one takes four times as long, and also finds what still has its form: an index that no longer fits its table, or
+ * a text that is none any more. The audit log is checked along with it.
+ */
+export async function checkForDamage(isThorough: boolean): Promise<string | null> {
   const sqlite = getSqlite();
   await checkAuditLog(sqlite);
   try {
-    const problems = await quickCheck(sqlite.name);
+    const problems = await runCheck(sqlite.name, isThorough);
     const [status = 'ok'] = problems;
     if (status !== 'ok') log.error(`[db] deferred quick_check failed: ${problems.join(', ')}`);
     if (!sqlite.open) return status;
@@ -61,6 +69,9 @@ function tellOfDamage(): void {
 /** Whether a start has damage to repair that an earlier check has found. It is tried once, and again when there was no room. */
 export const isRepairDue = (dbPath?: string): boolean => isDataNoticeRaised(DAMAGED, dbPath);
 
+/** The owner has been told of damage that is still there. */
+export const isDamageKnown = (): boolean => isRepairDue() || isDataNoticeRaised(BEYOND_REPAIR);
+
 /** Said anew after each start that could not: the owner has started Tavrin again because he was told to. */
 export function tellOfRoomForRepair(makeRoom: string): void {
   withdrawDataNotice(DAMAGED);
@@ -84,16 +95,17 @@ export function tellBeyondRepair(dbPath: string): void {
 async function checkAuditLog(sqlite: Database): Promise<void> {
   if (!isAuditAvailable()) return;
   try {
-    const [status = 'ok'] = await quickCheck(resolveAuditDbPath(sqlite.name));
+    const [status = 'ok'] = await runCheck(resolveAuditDbPath(sqlite.name), false);
     if (status !== 'ok' && sqlite.open) replaceDamagedAuditLog(sqlite, sqlite.name);
   } catch (err) {
     log.warn({ err }, 'The audit log could not be checked or replaced (non-fatal)');
   }
 }
 
-function quickCheck(dbPath: string): Promise<string[]> {
+function runCheck(dbPath: string, isThorough: boolean): Promise<string[]> {
   return new Promise((resolve, reject) => {
-    const worker = new Worker(new URL('./quickCheckWorker.ts', import.meta.url), { workerData: dbPath });
+    const workerData = { dbPath, isThorough };
+    const worker = new Worker(new URL('./checkWorker.ts', import.meta.url), { workerData });
     worker.unref();
     let result: string[] | undefined;
     worker.once('message', (rows: string[]) => (result = rows));

@@ -201,29 +201,52 @@ it('goes back to no old copy when another program is in the way of a repair', ()
   expect(getAppSetting('written')).toBe('weeks after the last copy');
 });
 
-it('tries once to repair what cannot be read, and works on', async () => {
-  const { dbPath, open } = installation({ updates: 0 });
+it('tries once to repair what no copy can complete, and works on', async () => {
+  const { dbPath, open } = installation({ updates: 1 });
   open();
   damagePage(dbPath);
+  writeFileSync(listBackups(dbPath)[0]!, garbage);
   open();
   await runDeferredIntegrityCheck();
   closeDb();
   expect(open().notice).toContain('get help with it');
-  expect(getAppSetting('written by')).toBe('1.0');
+  expect(getAppSetting('written by')).toBe('1.1');
   await runDeferredIntegrityCheck();
   closeDb();
   open();
   expect(unreadDataNotices()).toHaveLength(1);
 });
 
-it('puts no empty workspace in the place of one that can still be read', () => {
-  const { dbPath, open } = installation({ updates: 0 });
-  open();
-  damagePage(dbPath);
-  expect(() => open('2.0')).toThrow('no safety copy of it to go back to. Nothing was changed.');
-  open();
-  expect(getAppSetting('written by')).toBe('1.0');
-});
+it.each(['by an update', 'by the check'])(
+  'keeps all that can be read when there is no copy, as is met %s',
+  async (met) => {
+    const { dbPath, open } = installation({ updates: 0 });
+    open();
+    getSqlite().exec(`
+      INSERT INTO chat_sessions (id, workspace_id, created_at, updated_at) VALUES ('c', 'default', '', '');
+      INSERT INTO chat_messages (id, session_id, role, content, created_at) VALUES ('m', 'c', 'user', 'Order flour', '2026')`);
+    const page = getSqlite()
+      .prepare(`SELECT rootpage FROM sqlite_master WHERE name = 'chat_sessions'`)
+      .pluck();
+    const chats = Number(page.get());
+    closeDb();
+    overwritePage(dbPath, chats, Buffer.alloc(4096, 7));
+    if (met === 'by the check') {
+      open();
+      await runDeferredIntegrityCheck();
+      closeDb();
+    }
+    expect(open(met === 'by an update' ? '2.0' : '1.0').notice).toMatch(
+      /kept all the rest, but there was no safety copy .+ is kept at/,
+    );
+    expect(getAppSetting('written by')).toBe('1.0');
+    const said = getSqlite().prepare(
+      'SELECT content FROM chat_sessions c JOIN chat_messages m ON session_id = c.id',
+    );
+    expect(said.pluck().all()).toEqual(['Order flour']);
+    expect(await runDeferredIntegrityCheck()).toBe('ok');
+  },
+);
 
 it('starts with an empty workspace only when there is no copy at all', () => {
   const { dbPath, open } = installation({ updates: 0 });

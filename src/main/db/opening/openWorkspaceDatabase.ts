@@ -92,8 +92,12 @@ function repairOpened(dbPath: string, options: OpenOptions): void {
 
 const makeRoom = (dbPath: string): string => `Free twice the size of ${dbPath}`;
 
-const describeCompletion = (dbPath: string, at: string) => (backup: string) =>
-  `A part of your data file could not be read any more. Tavrin has kept all the rest, and has put in its place what your safety copy of ${dayOf(backup)} holds there. Some entries may be older than you know them or missing, and what you had allowed for good asks you again. The damaged file is kept at ${quarantinedName(dbPath, at)}.`;
+const describeCompletion = (dbPath: string, at: string) => (backup: string | undefined) => {
+  const lost = backup
+    ? `and has put in its place what your safety copy of ${dayOf(backup)} holds there. Some entries may be older than you know them or missing`
+    : 'but there was no safety copy to complete it from. Some entries may be missing or have gaps';
+  return `A part of your data file could not be read any more. Tavrin has kept all the rest, ${lost}, and what you had allowed for good asks you again. The damaged file is kept at ${quarantinedName(dbPath, at)}.`;
+};
 
 const dayOf = (backup: string): string =>
   backupTimeOf(backup).toLocaleString('en', { dateStyle: 'long', timeStyle: 'short' });

@@ -10,7 +10,8 @@ const log = createLogger('database-backup');
 const KEY = 'restored_from_copy';
 
 const RestoreSchema = z.object({
-  copiedAt: z.string(),
+  /** None where a damaged database only lost what could not be read. */
+  copiedAt: z.string().optional(),
   restoredAt: z.string(),
   /** What the owner has not been told of it yet. */
   untold: z.string().optional(),
@@ -37,7 +38,7 @@ function withdrawApprovals(sqlite: Database.Database, now: string): void {
 }
 
 /** Into the copy, before it takes the place of the database: it then knows of it whenever the process ends. */
-export function noteRestore(copyPath: string, copiedAt: string, untold: string): void {
+export function noteRestore(copyPath: string, copiedAt: string | undefined, untold: string): void {
   const restoredAt = timestamp();
   const sqlite = new Database(copyPath, { fileMustExist: true });
   try {

@@ -130,9 +130,8 @@ export class HookScheduler {
   }
 
   #tellOfRestore(hooks: readonly HookRow[]): void {
-    const restore = lastRestore();
-    if (!restore) return;
-    const { copiedAt, restoredAt } = restore;
+    const { copiedAt, restoredAt } = lastRestore() ?? {};
+    if (copiedAt === undefined || restoredAt === undefined) return;
     const due = hooks.filter(({ id }) => {
       const schedule = this.#jobs.get(id)?.schedule;
       return schedule && (prevFireAt(schedule, Date.parse(restoredAt)) ?? 0) > Date.parse(copiedAt);
