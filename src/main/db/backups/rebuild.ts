@@ -1,8 +1,9 @@
-import { copyFileSync, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
 import { createLogger } from '#main/log/index.ts';
 import { openDatabaseConnection } from '../connection/openDatabaseConnection.ts';
 import { isDamage } from '../errors.ts';
+import { copyReadable } from './copyReadable.ts';
 import { deleteDatabase } from './files.ts';
 import { quoted } from '../integrity/brokenTexts.ts';
 import { copyRows, settleOrphans, type Gaps, type SchemaObject } from './copyRows.ts';
@@ -23,8 +24,8 @@ export function rebuildDatabase(
   const source = `${dbPath}.reading`;
   try {
     deleteDatabase(source);
-    copyFileSync(dbPath, source);
-    if (existsSync(`${dbPath}-wal`)) copyFileSync(`${dbPath}-wal`, `${source}-wal`);
+    copyReadable(dbPath, source);
+    if (existsSync(`${dbPath}-wal`)) copyReadable(`${dbPath}-wal`, `${source}-wal`);
     const { sqlite } = openDatabaseConnection(destination);
     try {
       sqlite.pragma('foreign_keys = OFF');

@@ -39,7 +39,7 @@ export async function checkForDamage(isThorough: boolean): Promise<string | null
   const sqlite = getSqlite();
   await checkAuditLog(sqlite);
   try {
-    const problems = await runCheck(sqlite.name, isThorough);
+    const problems = await findProblems(sqlite.name, isThorough);
     const [status = 'ok'] = problems;
     if (status !== 'ok') log.error(`[db] deferred quick_check failed: ${problems.join(', ')}`);
     if (!sqlite.open) return status;
@@ -95,11 +95,17 @@ export function tellBeyondRepair(dbPath: string): void {
 async function checkAuditLog(sqlite: Database): Promise<void> {
   if (!isAuditAvailable()) return;
   try {
-    const [status = 'ok'] = await runCheck(resolveAuditDbPath(sqlite.name), false);
+    const [status = 'ok'] = await findProblems(resolveAuditDbPath(sqlite.name), false);
     if (status !== 'ok' && sqlite.open) replaceDamagedAuditLog(sqlite, sqlite.name);
   } catch (err) {
     log.warn({ err }, 'The audit log could not be checked or replaced (non-fatal)');
   }
+}
+
+/** A drive that is away for a moment reads like a damaged file, so what was found has to be found again. */
+async function findProblems(dbPath: string, isThorough: boolean): Promise<string[]> {
+  const problems = await runCheck(dbPath, isThorough);
+  return problems[0] === 'ok' ? problems : runCheck(dbPath, isThorough);
 }
 
 function runCheck(dbPath: string, isThorough: boolean): Promise<string[]> {

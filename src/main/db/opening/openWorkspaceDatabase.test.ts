@@ -1,4 +1,4 @@
-import {
+import fs, {
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -7,6 +7,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -161,6 +162,37 @@ it.each([
     expect(await runDeferredIntegrityCheck()).toBe('ok');
   },
 );
+
+it('keeps all that a disk with a bad spot can still read', async () => {
+  const { dbPath, open } = installation({ updates: 0 });
+  open();
+  getSqlite().exec('CREATE TABLE orders (id TEXT PRIMARY KEY, text TEXT)');
+  addOrders(1, 2000);
+  const [page = 0] = pagesOf('leaf');
+  closeDb();
+  // What SQLite makes of a page that it cannot read.
+  overwritePage(dbPath, page, Buffer.alloc(4096, 7));
+  open();
+  await runDeferredIntegrityCheck();
+  closeDb();
+
+  const cannotRead = () => {
+    throw Object.assign(new Error('EIO: i/o error, read'), { code: 'EIO' });
+  };
+  const { readSync } = fs;
+  vi.spyOn(fs, 'copyFileSync').mockImplementation(cannotRead);
+  vi.spyOn(fs, 'readSync').mockImplementation(((...read: Parameters<typeof readSync>) =>
+    Number(read[4]) === (page - 1) * 4096 ? cannotRead() : readSync(...read)) as typeof readSync);
+  syncBuiltinESMExports();
+  try {
+    expect(open().notice).toContain('kept all the rest');
+  } finally {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  }
+  expect(orders()).toBeGreaterThan(1800);
+  expect(getAppSetting('written by')).toBe('1.0');
+});
 
 it('says how much room a repair needs, and repairs at the first start that has it', async () => {
   const { dbPath, open } = installation({ updates: 0 });

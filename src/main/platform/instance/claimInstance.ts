@@ -17,7 +17,7 @@ export class InstanceBusyError extends Error {
 
   constructor() {
     super(
-      'Tavrin is already running but does not answer. End it, or restart the computer, and start it again.',
+      'Tavrin is already running but does not answer. End it, or restart the computer, and start it again. Where others share your data folder, it may run on their computer.',
     );
   }
 }
