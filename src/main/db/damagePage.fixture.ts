@@ -1,6 +1,12 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { closeDb, getSqlite } from './connection/current.ts';
 
+/** Closes the database. All that writes to the agents also writes to their search, and fails from now on. */
+export function damageSearchForm(): void {
+  getSqlite().unsafeMode().exec(`UPDATE fts_agents_config SET v = 0 WHERE k = 'version'`);
+  closeDb();
+}
+
 /** Closes the database and damages a page that nothing reads when the database opens, but everything that copies it. */
 export function damagePage(dbPath: string, of: 'rows' | 'an index' | 'the search' = 'rows'): void {
   getSqlite().exec(

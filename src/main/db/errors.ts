@@ -58,5 +58,7 @@ export const isOutsideTrouble = (error: unknown): boolean =>
   // Such trouble ends a transaction even where the failed write was forgiven.
   (sqliteCodeOf(error) === 'SQLITE_ERROR' && /no transaction is active/.test(String(error)));
 
-/** Whether an error says that the database file itself is damaged. */
-export const isDamage = (error: unknown): boolean => /^SQLITE_(CORRUPT|NOTADB)/.test(sqliteCodeOf(error));
+/** Whether an error says that the database file itself is damaged. A search has no code of its own for that. */
+export const isDamage = (error: unknown): boolean =>
+  /^SQLITE_(CORRUPT|NOTADB)/.test(sqliteCodeOf(error)) ||
+  (sqliteCodeOf(error) === 'SQLITE_ERROR' && /invalid fts5 file format/.test(String(error)));

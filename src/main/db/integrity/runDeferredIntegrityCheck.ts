@@ -21,11 +21,14 @@ export function expectIntegrityCheck(): void {
 
 /**
  * Looks for damage in the file, at most once for each opening: "ok" or the first problem; null when
- * there was nothing to check or the check could not run. The owner is told of damage.
+ * there was nothing to check or the check could not run. The audit log is checked along with it. The owner is told of damage
+ * to either.
  */
 export async function runDeferredIntegrityCheck(): Promise<string | null> {
   if (!pending || !isDbAvailable()) return null;
   pending = false;
+  await checkAuditLog(getSqlite());
+  if (!isDbAvailable()) return null;
   // What a quick look did not find, it does not find gone either.
   return checkForDamage(isDamageKnown());
 }
@@ -33,11 +36,10 @@ export async function runDeferredIntegrityCheck(): Promise<string | null> {
 /**
  * It reads the whole file, which takes seconds for a large one, so it runs in a thread and on a connection of its own. A
  * thorough one takes four times as long, and also finds what still has its form: an index that no longer fits its table, or
- * a text that is none any more. The audit log is checked along with it.
+ * a text that is none any more.
  */
 export async function checkForDamage(isThorough: boolean): Promise<string | null> {
   const sqlite = getSqlite();
-  await checkAuditLog(sqlite);
   try {
     const problems = await findProblems(sqlite.name, isThorough);
     const [status = 'ok'] = problems;

@@ -13,7 +13,7 @@ import Database from 'better-sqlite3';
 import { afterEach, expect, it, vi } from 'vitest';
 import { listBackups, openTimestamp, quarantinedName } from '../backups/files.ts';
 import { closeDb, getSqlite, isDbAvailable } from '../connection/current.ts';
-import { damagePage, overwritePage } from '../damagePage.fixture.ts';
+import { damagePage, damageSearchForm, overwritePage } from '../damagePage.fixture.ts';
 import { DatabaseOpenError, PreMigrationBackupFailedError } from '../errors.ts';
 import { markDataNoticeRead, unreadDataNotices } from '../integrity/dataNotices.ts';
 import { runDeferredIntegrityCheck } from '../integrity/runDeferredIntegrityCheck.ts';
@@ -82,13 +82,15 @@ it.each([
   { part: 'an index', updates: 1, met: 'by an update' },
   { part: 'the search', updates: 0, met: 'by an update' },
   { part: 'an index', updates: 1, met: 'by the check' },
+  { part: 'the form of the search', updates: 0, met: 'by the check' },
 ] as const)('loses nothing when only $part is damaged, as is met $met', async ({ part, updates, met }) => {
   const { dbPath, open } = installation({ updates });
   open();
   setAppSetting('written', 'weeks after the last copy');
   const found = foundAgents();
   expect(found).not.toEqual([]);
-  damagePage(dbPath, part);
+  if (part === 'the form of the search') damageSearchForm();
+  else damagePage(dbPath, part);
   if (met === 'by the check') {
     expect(open().notice).toBeNull();
     expect(await runDeferredIntegrityCheck()).not.toBe('ok');
@@ -181,8 +183,9 @@ it('keeps all that a disk with a bad spot can still read', async () => {
   };
   const { readSync } = fs;
   vi.spyOn(fs, 'copyFileSync').mockImplementation(cannotRead);
-  vi.spyOn(fs, 'readSync').mockImplementation(((...read: Parameters<typeof readSync>) =>
-    Number(read[4]) === (page - 1) * 4096 ? cannotRead() : readSync(...read)) as typeof readSync);
+  vi.spyOn(fs, 'readSync').mockImplementation(((
+    ...read: [file: number, into: Buffer, offset: number, length: number, position: number]
+  ) => (read[4] === (page - 1) * 4096 ? cannotRead() : readSync(...read))) as typeof readSync);
   syncBuiltinESMExports();
   try {
     expect(open().notice).toContain('kept all the rest');
