@@ -11,7 +11,13 @@ import { useAssistantPersona } from '../thread/Faces.tsx';
 import { VoiceInput } from '../voice/VoiceInput.tsx';
 import { AgentPicker } from './AgentPicker.tsx';
 import { MENTION_KINDS, MentionDropdown } from './MentionDropdown.tsx';
-import { mentionGroups, type Mention, type MentionCandidates, type MentionTrigger } from './mentions.ts';
+import {
+  mentionGroups,
+  type Mention,
+  type MentionCandidates,
+  type MentionItem,
+  type MentionTrigger,
+} from './mentions.ts';
 import { ModelPicker } from './ModelPicker.tsx';
 import { optionId } from './PickList.tsx';
 import { ResearchModeTooltip } from './ResearchMode.tsx';
@@ -66,16 +72,14 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
     field.current?.focus();
     requestAnimationFrame(() => field.current?.setSelectionRange(startIndex, startIndex));
   };
-  const pickMention = (trigger: MentionTrigger, mention: Mention | undefined) => {
-    if (!mention) return;
+  const pickMention = (trigger: MentionTrigger, mention: Mention) => {
     const { type, id, name } = mention;
     setMentions((known) =>
       known.some((other) => other.type === type && other.id === id) ? known : [...known, { type, id, name }],
     );
     dropTyped(trigger);
   };
-  const pickForm = (trigger: MentionTrigger, id: string | undefined) => {
-    if (id === undefined) return;
+  const pickForm = (trigger: MentionTrigger, id: string) => {
     dropTyped(trigger);
     chat.openFormTemplate(id);
   };
@@ -85,11 +89,9 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
     input,
     // Without forms a slash is only a slash.
     opens: (type) => type !== '/' || listFormTemplates().length > 0,
-    countItems: (trigger) => (trigger.type === '/' ? slashItems(trigger.query) : itemsOf(trigger)).length,
-    onPick: (trigger, index) =>
-      trigger.type === '/'
-        ? pickForm(trigger, slashItems(trigger.query)[index]?.id)
-        : pickMention(trigger, itemsOf(trigger)[index]),
+    itemsOf: (trigger): readonly (SlashItem | MentionItem)[] =>
+      trigger.type === '/' ? slashItems(trigger.query) : itemsOf(trigger),
+    onPick: (trigger, item) => ('command' in item ? pickForm(trigger, item.id) : pickMention(trigger, item)),
     onSend: () => canSend && chat.handleSend(),
   });
   const { trigger } = keys;

@@ -1,5 +1,4 @@
 import { BookOpen, Bot, FileText, Library, ListChecks, Scale, Sparkles, type LucideIcon } from 'lucide-react';
-import { useEffect } from 'react';
 import {
   mentionGroups,
   type Mention,
@@ -7,7 +6,7 @@ import {
   type MentionTrigger,
   type MentionType,
 } from './mentions.ts';
-import { clampIndex, optionId, PickList, PickListHeader, PickListItem } from './PickList.tsx';
+import { optionId, PickList, PickListHeader, PickListItem } from './PickList.tsx';
 
 interface MentionDropdownProps extends MentionCandidates {
   id?: string;
@@ -43,15 +42,9 @@ export function MentionDropdown({
 }: MentionDropdownProps) {
   const groups = mentionGroups(trigger, query, candidates, unifiedMentions);
   const places = new Map(groups.flatMap(({ items }) => items).map((item, index) => [item, index]));
-  const count = places.size;
-  const selected = clampIndex(selectedIndex, count);
-  useEffect(() => {
-    if (selected !== selectedIndex) onSelectedIndexChange(selected);
-  }, [selected, selectedIndex, onSelectedIndexChange]);
-
   return (
     <PickList id={id} label="Mention">
-      {count === 0 && (
+      {places.size === 0 && (
         <p className="px-2.5 py-1.5 text-ink-2">
           No matches for "{trigger}
           {query}"
@@ -68,7 +61,7 @@ export function MentionDropdown({
                 <PickListItem
                   key={item.id}
                   id={optionId(id, at)}
-                  selected={at === selected}
+                  selected={at === selectedIndex}
                   onPick={() => onSelect({ type: item.type, id: item.id, name: item.name })}
                   onHighlight={() => onSelectedIndexChange(at)}
                 >

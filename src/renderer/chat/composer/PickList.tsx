@@ -62,6 +62,3 @@ export const PickListHeader = ({ children }: { children: ReactNode }) => (
     {children}
   </p>
 );
-
-/** The index within a list that may have become shorter. */
-export const clampIndex = (index: number, length: number): number => Math.max(0, Math.min(index, length - 1));

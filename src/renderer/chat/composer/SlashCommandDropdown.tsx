@@ -1,6 +1,5 @@
 import { ClipboardList } from 'lucide-react';
-import { useEffect } from 'react';
-import { clampIndex, optionId, PickList, PickListHeader, PickListItem } from './PickList.tsx';
+import { optionId, PickList, PickListHeader, PickListItem } from './PickList.tsx';
 
 export interface SlashItem {
   id: string;
@@ -33,11 +32,6 @@ export function SlashCommandDropdown({
   placement = 'top',
   kind = 'forms',
 }: SlashCommandDropdownProps) {
-  const selected = clampIndex(selectedIndex, items.length);
-  useEffect(() => {
-    if (selected !== selectedIndex) onSelectedIndexChange(selected);
-  }, [selected, selectedIndex, onSelectedIndexChange]);
-
   const heading = kind === 'forms' ? 'Forms' : 'Actions';
   return (
     <PickList id={listId} label={heading} placement={placement}>
@@ -52,7 +46,7 @@ export function SlashCommandDropdown({
         <PickListItem
           key={id}
           id={optionId(listId, index)}
-          selected={index === selected}
+          selected={index === selectedIndex}
           onPick={() => onSelect(id)}
           onHighlight={() => onSelectedIndexChange(index)}
         >

@@ -15,7 +15,7 @@ const Address = () => {
   return <output>{pathname + search}</output>;
 };
 
-async function open(hasKey = true) {
+async function open(hasKey = true, rooms: () => unknown = () => [{ id: command?.programId }]) {
   forgetChatRequest();
   const { screen, main, queryClient } = await renderInWindow(
     <main>
@@ -27,7 +27,7 @@ async function open(hasKey = true) {
         'settings.getApiKeyStatus': () => ({ anthropic: hasKey }),
         'auth.getStatus': () => ({ user: null, methods: {} }),
         'runs.list': () => [],
-        'programs.list': () => [{ id: command?.programId }],
+        'programs.list': rooms,
         'suggestions.getHomepage': () => ({
           actions: [
             {
@@ -155,4 +155,15 @@ it('offers prepared work, quick actions and workflows after a slash', async () =
   await field.fill('Tidy /tmp');
   await userEvent.keyboard('{Enter}');
   expect(useChatRequest.getState().request?.message).toBe('Tidy /tmp');
+});
+
+it('picks the item that was marked, whatever comes before it in the list meanwhile', async () => {
+  const rooms = Promise.withResolvers<unknown>();
+  const { screen, field } = await open(true, () => rooms.promise);
+  await field.fill('/');
+  await expect.element(screen.getByRole('option').first()).toMatchTextContent(/^Draft a document/);
+  rooms.resolve([{ id: command?.programId }]);
+  await expect.element(screen.getByRole('option').first()).toMatchTextContent(command!.menuLabel);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveValue('Draft a new document about ');
 });

@@ -60,14 +60,14 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
   const keys = useComposerKeys({
     input: text,
     opens: (character) => character === '/',
-    countItems: ({ query }) => itemsFor(query).length,
-    onPick: ({ query }, index) => pick(itemsFor(query)[index]?.id),
+    itemsOf: ({ query }) => itemsFor(query),
+    onPick: (_trigger, { id }) => pick(id),
     onSend: submit,
   });
   const { trigger } = keys;
   const items = trigger ? itemsFor(trigger.query) : [];
 
-  function pick(id: string | undefined): void {
+  function pick(id: string): void {
     const item = items.find((one) => one.id === id);
     if (!trigger || !item) return;
     const before = text.slice(0, trigger.startIndex) + (item.pick() ?? '');

@@ -4,7 +4,12 @@ import { useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { MentionChip } from '#renderer/chat/composer/ChatInput.tsx';
 import { MentionDropdown } from '#renderer/chat/composer/MentionDropdown.tsx';
-import { mentionGroups, type Mention, type MentionTrigger } from '#renderer/chat/composer/mentions.ts';
+import {
+  mentionGroups,
+  type Mention,
+  type MentionItem,
+  type MentionTrigger,
+} from '#renderer/chat/composer/mentions.ts';
 import { ModelPicker } from '#renderer/chat/composer/ModelPicker.tsx';
 import { optionId } from '#renderer/chat/composer/PickList.tsx';
 import { SlashCommandDropdown, type SlashItem } from '#renderer/chat/composer/SlashCommandDropdown.tsx';
@@ -86,8 +91,7 @@ export function RoomComposer({
     field.current?.focus();
     requestAnimationFrame(() => field.current?.setSelectionRange(cursor, cursor));
   };
-  const pick = ({ startIndex, query }: MentionTrigger, picked: Mention | undefined) => {
-    if (!picked) return;
+  const pick = ({ startIndex, query }: MentionTrigger, picked: Mention) => {
     const mention = { type: picked.type, id: picked.id, name: picked.name };
     if (mention.type !== 'artifact') draft.addMentions([mention]);
     else if (!isKept(mention.id)) files.mention([mention]);
@@ -97,8 +101,8 @@ export function RoomComposer({
     (slash?.items ?? []).filter(({ command, label }) =>
       `${command} ${label}`.toLowerCase().includes(query.toLowerCase()),
     );
-  const pickCommand = (id: string | undefined) => {
-    const message = id && slash?.onPick(id);
+  const pickCommand = (id: string) => {
+    const message = slash?.onPick(id);
     if (message !== undefined) type(message, message.length);
   };
   // A file that is still on its way belongs to this message.
@@ -109,11 +113,9 @@ export function RoomComposer({
   const keys = useComposerKeys({
     input,
     opens: (character) => character === '@' || (character === '/' && slash !== undefined),
-    countItems: (trigger) => (trigger.type === '/' ? commandsOf(trigger) : itemsOf(trigger)).length,
-    onPick: (trigger, index) =>
-      trigger.type === '/'
-        ? pickCommand(commandsOf(trigger)[index]?.id)
-        : pick(trigger, itemsOf(trigger)[index]),
+    itemsOf: (trigger): readonly (SlashItem | MentionItem)[] =>
+      trigger.type === '/' ? commandsOf(trigger) : itemsOf(trigger),
+    onPick: (trigger, item) => ('command' in item ? pickCommand(item.id) : pick(trigger, item)),
     onSend: send,
     picksWithTab: true,
   });
