@@ -14,6 +14,7 @@ import {
   READS_MODE_VALUE,
   readsMode,
   SCHEDULE_LABEL,
+  docScope,
   scopeLabel,
   subtitle,
   treatsAs,
@@ -121,7 +122,7 @@ function DocRows({ doc, isFull }: { doc: ListedDoc; isFull: boolean }) {
     onError: toastError,
     onSettled: useRefreshLibrary(),
   });
-  const scope = applicability?.scopeKey ?? 'none';
+  const scope = applicability?.scopeKey ?? (docScope(doc).kind === 'all' ? '*' : 'none');
   const setScope = (scopeKey: string) => {
     if (scopeKey === 'none' || scopeKey === scope) return;
     change.mutate({

@@ -48,7 +48,7 @@ export function LibraryKnowledgeList() {
   ];
 
   // A column that has nothing to say of any document is no help in telling them apart.
-  const hasScopes = docs.some((doc) => docScope(doc).kind !== 'none');
+  const hasScopes = docs.some(({ applicability }) => applicability?.scopeKey);
   const hasUses = docs.some(({ usageCount }) => usageCount > 0);
 
   return (

@@ -16,17 +16,18 @@ const docs = [
   doc({ title: 'written', folder: 'a:b', applicability: { scopeKey: '*' } }),
   doc({ title: 'synced', folder: 'a:b', sourceVaultId: 'v' }),
   doc({ title: 'saved', applicability: { scopeKey: 'program:q', originProgramId: 'p' } }),
+  doc({ title: 'standing', active: true, activationMode: 'always' }),
 ];
 const titles = (found: ListedDoc[]) => found.map(({ title }) => title).join(' ');
 
 test.each([
-  ['', 'written synced saved'],
+  ['', 'written synced saved standing'],
   ['manual:a:b', 'written'],
   ['a:b', 'written'],
   ['vault:v', 'synced'],
   ['vault:v:a:b', 'synced'],
   ['vault:v:a', ''],
-  ['program:*', 'written'],
+  ['program:*', 'written standing'],
   ['program:p', 'saved'],
   ['program:q', 'saved'],
 ])('the place "%s" holds: %s', (key, held) => {
@@ -36,7 +37,7 @@ test.each([
 });
 
 test.each([
-  ['all', 'written'],
+  ['all', 'written standing'],
   ['none', 'synced'],
   ['program:q', 'saved'],
   ['program:p', ''],

@@ -37,9 +37,10 @@ function sourceKind(doc: ListedDoc) {
   return doc.applicability?.originProgramId ? 'room' : 'written';
 }
 
-export function docScope({ applicability }: ListedDoc) {
-  const key = applicability?.scopeKey;
-  if (!key) return { kind: 'none' } as const;
+export function docScope(doc: ListedDoc) {
+  const key = doc.applicability?.scopeKey;
+  // What is always read is read in every room, unless it was given to one.
+  if (!key) return { kind: readsMode(doc) === 'always' ? 'all' : 'none' } as const;
   if (key === '*') return { kind: 'all' } as const;
   return { kind: 'program', programId: key.replace(PROGRAM_PREFIX, '') } as const;
 }
