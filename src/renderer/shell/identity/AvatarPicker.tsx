@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { AgentAvatar } from '#renderer/ui/AgentAvatar.tsx';
 import { Popover } from '#renderer/ui/Popover.tsx';
+import { avatarFromSeed } from '#shared/avatars.ts';
 import { AvatarPickerContent, type AvatarPickerContentProps } from './AvatarPickerContent.tsx';
 
 interface AvatarPickerProps extends Pick<AvatarPickerContentProps, 'avatar' | 'name' | 'onSelect'> {
@@ -29,7 +30,7 @@ export function AvatarPicker({ avatar, name, onSelect, trigger }: AvatarPickerPr
     >
       <h3 className="mb-3 text-title">Choose Avatar</h3>
       <AvatarPickerContent
-        avatar={avatar}
+        avatar={avatar.trim() ? avatar : avatarFromSeed(name || 'agent')}
         name={name}
         onSelect={(choice) => {
           onSelect(choice);

@@ -10,7 +10,7 @@ import { useCommittedText } from '#renderer/ui/useCommittedText.ts';
 import { avatarFromSeed } from '#shared/avatars.ts';
 import { api } from '../procedures/index.ts';
 import { AvatarPickerContent } from './AvatarPickerContent.tsx';
-import { resolveUserIdentity } from './resolveUserIdentity.ts';
+import { resolveUserIdentity, type UserIdentity } from './resolveUserIdentity.ts';
 import { UserAvatarView } from './UserAvatarView.tsx';
 import { useUserProfile } from './useUserIdentity.ts';
 
@@ -41,7 +41,7 @@ export function UserProfileForm({ compact = true }: { compact?: boolean }) {
       </div>
       <Disclosure label="Your avatar" defaultOpen={compact} indent={false} contentClassName="mt-2">
         <AvatarPickerContent
-          avatar={identity.kind === 'chosen' ? identity.avatar : avatarFromSeed(identity.seed)}
+          avatar={drawnFaceOf(identity)}
           name={identity.name || 'You'}
           onSelect={(avatar) => saving.mutate({ avatar })}
           compact={compact}
@@ -63,6 +63,11 @@ export function UserProfileForm({ compact = true }: { compact?: boolean }) {
       )}
     </div>
   );
+}
+
+/** None while a picture or initials stand for the owner. */
+function drawnFaceOf({ kind, avatar, name, seed }: UserIdentity): string {
+  return kind === 'fallback' && !name ? avatarFromSeed(seed) : avatar;
 }
 
 function useSaveProfile() {
