@@ -3,7 +3,7 @@ import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Pill } from '#renderer/ui/Pill.tsx';
 import { countOf } from '#shared/countOf.ts';
-import { IN_PROGRESS_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
+import { IN_PROGRESS_RUN_STATUSES, WAITING_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { LIST_POLL } from '../jobs/runAttention.ts';
 
 interface OperationsStatStripProps {
@@ -30,16 +30,16 @@ export function OperationsStatStrip({
     { workspaceId },
     { ...LIST_POLL, refetchInterval: 10_000 },
   );
-  const active = counts.reduce(
-    (sum, { status, count }) => sum + (IN_PROGRESS_RUN_STATUSES.has(status) ? count : 0),
-    0,
-  );
+  // Those that wait for the owner are counted as such.
+  const inProgress = counts
+    .filter(({ status }) => IN_PROGRESS_RUN_STATUSES.has(status) && !WAITING_RUN_STATUSES.has(status))
+    .reduce((sum, { count }) => sum + count, 0);
   const rate = week?.successRate;
   return (
     <div className="mt-4 flex min-h-6 flex-wrap items-center gap-3 text-ui text-ink-2">
       <Stat value={week?.completed ?? 0} tone="text-done-ink" label="done this week" />
       <Stat value={rate === undefined ? '—' : `${rate}%`} tone={rateTone(rate)} label="success" divider />
-      <Stat value={active} tone="text-accent-ink" label="active" divider />
+      {inProgress > 0 && <Stat value={inProgress} tone="text-accent-ink" label="in progress" divider />}
       {openTodoCount !== undefined && (
         <button
           type="button"
