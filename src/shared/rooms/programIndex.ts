@@ -35,6 +35,8 @@ export interface ProgramIndexEntry {
   state: 'running' | 'watching' | 'idle' | 'setup';
   lastRun: Scan | null;
   nextSchedule: { enabled: boolean; nextRunEstimate: string | null } | null;
+  /** It looks through its source by itself. Without that, `nextSchedule` is that of a job. */
+  checksSource: boolean;
   lastReview: { at: string; sourceLabel: string; status: ProgramWorkSessionStatus; reviewed: number } | null;
   counts: { key: string; label: string; value: number }[];
   /** What its checks or jobs wait for: the longest held first. */

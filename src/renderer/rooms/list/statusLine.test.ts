@@ -11,6 +11,15 @@ it.each<[Partial<ProgramIndexEntry>, RegExp]>([
   [{ kind: 'pipeline', lastRun, nextSchedule: on }, /^Last scan Jan 1, \d.* · scheduled$/],
   [{ kind: 'pipeline', nextSchedule: { ...on, enabled: false } }, /^No scans yet · not scheduled$/],
   [{ kind: 'work', lastRun, lastReview }, /^Review in progress · Gmail$/],
+  [
+    {
+      kind: 'work',
+      lastReview: { ...lastReview, status: 'completed' },
+      nextSchedule: on,
+      checksSource: false,
+    },
+    / · monitoring off$/,
+  ],
   [{ lastRun: { ...lastRun, running: true }, nextSchedule: on }, /^Working now · started [^·]+$/],
   [{ lastRun, nextSchedule: { ...on, nextRunEstimate: '2001-01-01' } }, / · next in under a minute$/],
   [

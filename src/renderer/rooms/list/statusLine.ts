@@ -9,9 +9,10 @@ function scheduleTail({ nextSchedule }: ProgramIndexEntry): string {
 }
 
 /** When a room works next by itself. */
-export function nextCheck({ nextSchedule }: ProgramIndexEntry): string | undefined {
+export function nextCheck({ kind, nextSchedule, checksSource }: ProgramIndexEntry): string | undefined {
   if (!nextSchedule?.enabled || !nextSchedule.nextRunEstimate) return undefined;
-  return `Next check ${dayAndTime(nextSchedule.nextRunEstimate)}`;
+  const what = kind === 'work' && !checksSource ? 'job' : 'check';
+  return `Next ${what} ${dayAndTime(nextSchedule.nextRunEstimate)}`;
 }
 
 /** What a room is doing, or what it did last. */
@@ -22,7 +23,7 @@ export function statusLine(entry: ProgramIndexEntry): string {
     if (!lastReview) return 'Not reviewed yet';
     const { status, sourceLabel, reviewed, at } = lastReview;
     if (status === 'processing') return `Review in progress · ${sourceLabel}`;
-    const monitoring = entry.nextSchedule?.enabled ? 'monitoring on' : 'monitoring off';
+    const monitoring = entry.checksSource ? 'monitoring on' : 'monitoring off';
     return `${sourceLabel} · reviewed ${reviewed} at ${timeOrDate(at)} · ${monitoring}`;
   }
   const scans = kind === 'pipeline';

@@ -197,9 +197,11 @@ function entryFor(
   const kind = programIndexKind(program);
   const { lastRun, nextSchedule: ofWork } = guarded(id, () => scheduleWithJobs(workspaceId, program)) ?? {};
   const held = guarded(id, () => heldOf(workspaceId, id)) ?? null;
-  const planned = (kind === 'work' && guarded(id, () => nextCheckOf(workspaceId, id))) || ofWork;
+  const checks = kind === 'work' && guarded(id, () => nextCheckOf(workspaceId, id));
+  const planned = checks || ofWork;
   // A paused room does nothing by itself, whatever its plan says.
-  const nextSchedule = isProgramPaused(workspaceId, id) ? { enabled: false, nextRunEstimate: null } : planned;
+  const isPaused = isProgramPaused(workspaceId, id);
+  const nextSchedule = isPaused ? { enabled: false, nextRunEstimate: null } : planned;
   const review =
     kind === 'work'
       ? guarded(id, () => recentSessions(workspaceId, id).take(1).toArray()[0]?.session)
@@ -231,6 +233,7 @@ function entryFor(
     nextSchedule: nextSchedule
       ? { enabled: nextSchedule.enabled, nextRunEstimate: nextSchedule.nextRunEstimate }
       : null,
+    checksSource: Boolean(checks) && !isPaused,
     lastReview,
     counts,
     held,
