@@ -67,14 +67,23 @@ function inboxFirstRunStartMessage(unread: number, scope: Scope): string {
 }
 
 function inboxFirstRunDoneMessage(
-  done: Scope & { reviewed: number; needYou: number; olderLeft: number; couldNotRead: number },
+  done: Scope & {
+    reviewed: number;
+    /** Of those, what has not been sorted. */
+    unsorted: number;
+    needYou: number;
+    olderLeft: number;
+    couldNotRead: number;
+  },
 ): string {
-  const { reviewed, needYou, olderLeft, couldNotRead, estimated } = done;
+  const { reviewed, unsorted, needYou, olderLeft, couldNotRead, estimated } = done;
+  const extent =
+    unsorted > 0 ? `${count(Math.max(0, reviewed - unsorted))} of ` : olderLeft > 0 ? '' : 'all ';
   const older = `${estimated ? 'About ' : ''}${counted(olderLeft, 'older unread email')}${whereOf(done)}`;
   const sentences = [
     reviewed === 0
       ? 'No unread email to review.'
-      : `Reviewed ${olderLeft > 0 ? '' : 'all '}${counted(reviewed, 'unread email')}: ${needYouPhrase(needYou)}.`,
+      : `Reviewed ${extent}${counted(reviewed, 'unread email')}: ${needYouPhrase(needYou)}.`,
     olderLeft > 0 && `${older} ${olderLeft === 1 ? 'was' : 'were'} not reviewed yet.`,
     couldNotRead > 0 && `${count(couldNotRead)} couldn’t be read.`,
   ];
@@ -128,10 +137,13 @@ export function inboxFirstRun(
     const message = firstRunDoneAt ? inboxFirstRunStartMessage(unread, scope) : startMessage;
     return { ...state, phase: 'running', message, canReviewMore: false, finishedAt: null };
   }
+  // Once it was over, what waits has come since.
+  const unsorted = firstRunDoneAt ? 0 : waiting;
+  const done = { ...facts, ...scope, reviewed, unsorted, olderLeft };
   return {
     ...state,
     phase: 'finished',
-    message: inboxFirstRunDoneMessage({ ...facts, ...scope, reviewed, olderLeft }) + stillWaiting(waiting),
+    message: inboxFirstRunDoneMessage(done) + stillWaiting(waiting),
     canReviewMore: olderLeft > 0 && !isBusy,
     finishedAt: firstRunDoneAt ?? lastTriageAt,
   };

@@ -140,6 +140,16 @@ describe('the first run', () => {
     expect(told()).toMatchObject({ phase: 'finished', message: 'All done.', finishedAt: at('10:00') });
   });
 
+  it('does not say that all was reviewed while most of it still waits to be sorted', () => {
+    updateMailbox(theMailbox().id, { lastTriageAt: at('10:00'), unreadAtFirstRun: 3, reviewedCount: 3 });
+    addLine();
+    addRow();
+    addRow();
+    expect(panel().firstRun.message).toBe(
+      'Reviewed 1 of 3 unread emails: 0 need you. 2 are still waiting to be sorted; Check now sorts them.',
+    );
+  });
+
   it('counts as older only what the ledger lacks of the tabs that are read, and offers it while nothing runs', () => {
     updateMailbox(theMailbox().id, { ...done, unreadAtFirstRun: 10 });
     addRow();
