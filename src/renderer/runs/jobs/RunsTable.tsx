@@ -23,7 +23,7 @@ import { toast } from 'sonner';
 import { UnsentMessages } from '#renderer/playbooks/UnsentMessages.tsx';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { RunStatusPill } from '#renderer/shell/runs/RunStatusPill.tsx';
-import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
+import { runNotificationName, runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
@@ -197,7 +197,7 @@ function RunRow({
   const navigate = useNavigate();
   const { status, startTime, endTime, cost, stepsCompleted, stepsTotal, ...run } = menu.run;
   const isActive = ACTIVE_RUN_STATUSES.has(status);
-  const name = run.playbookName || run.taskTitle || 'Workflow';
+  const name = run.playbookName || runNotificationName(run);
   const [TriggerIcon, trigger] = TRIGGERS[run.triggerKind ?? (run.triggeredBy ? 'event' : 'manual')];
   return (
     // For the keyboard, the row's time is its link.
