@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { useModelGuard } from '#renderer/chat/keys/useHandToAgent.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -34,6 +35,7 @@ export function useChatFromRun() {
     onBegun,
   }: ChatFromRun) {
     setPending(true);
+    const leadOn = fromHere();
     try {
       const { createSessionFromRun, sendMessage } = utils.client.chat;
       const about = { workspaceId, agentId, title: title.slice(0, MAX_TITLE_CHARS), sourceRunId: runId };
@@ -42,8 +44,10 @@ export function useChatFromRun() {
       onBegun?.();
       // The chat screen leaves a chat that its list does not hold.
       await utils.chat.listSessions.reset();
-      useUIStore.getState().setActiveChatSessionId(sessionId);
-      await navigate('/?view=chat');
+      leadOn(`A chat about “${title}” has begun`, () => {
+        useUIStore.getState().setActiveChatSessionId(sessionId);
+        void navigate('/?view=chat');
+      });
     } catch (error) {
       toastError(error);
     } finally {

@@ -3,7 +3,9 @@ import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { useEntityShare } from '#renderer/sharing/ShareEntityDialog.tsx';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { shownPlace } from '#renderer/shell/shownPlaces.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -30,7 +32,10 @@ export function usePlaybookActions(onDeleted?: () => void) {
   };
   const workspaceId = useActiveProjectId();
   const fork = api.authoring.forkPlaybook.useMutation({
-    onSuccess: ({ authoringSessionId }) => void navigate(draftPath(authoringSessionId)),
+    onMutate: fromHere,
+    onSuccess({ authoringSessionId }, _sent, leadOn) {
+      leadOn('The workflow is ready to edit', () => void navigate(draftPath(authoringSessionId)));
+    },
     onError: toastError,
   });
   const duplicate = api.playbooks.duplicate.useMutation({
@@ -43,11 +48,12 @@ export function usePlaybookActions(onDeleted?: () => void) {
     onError: toastError,
   });
   const remove = api.playbooks.delete.useMutation({
-    onSuccess() {
+    onMutate: shownPlace,
+    onSuccess(_done, _sent, place) {
       refresh();
       setDoomed(undefined);
       toast.success('Workflow deleted');
-      onDeleted?.();
+      if (place === shownPlace()) onDeleted?.();
     },
     onError: toastError,
   });

@@ -6,6 +6,7 @@ import {
   orphanModelEntry,
 } from '#renderer/chat/composer/modelChoices.ts';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { PageHeading } from '#renderer/ui/Page.tsx';
@@ -168,7 +169,12 @@ function GettingStartedSetting() {
     await client.onboarding[fastStart ? 'resetSetupCards' : 'resetOnboarding'].mutate({ workspaceId });
     await onboarding.invalidate();
   }
-  const restart = useMutation({ mutationFn: restartGettingStarted, onSuccess: () => navigate('/') });
+  const restart = useMutation({
+    mutationFn: restartGettingStarted,
+    onMutate: fromHere,
+    onSuccess: (_done, _sent, leadOn) =>
+      leadOn('The first steps are on Home again', () => void navigate('/')),
+  });
   return (
     <SettingRow
       id="getting-started"

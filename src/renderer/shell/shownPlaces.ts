@@ -1,12 +1,19 @@
-import { useEffect } from 'react';
+import { useLayoutEffect } from 'react';
 import { useLocation } from 'react-router';
 
 /** What this window has shown since it was opened. */
 const shown = new Set<string>();
+let current = '';
 
 export const wasShown = (address: string): boolean => shown.has(address);
 
+/** Where the owner is now, for what no screen hears of any more. */
+export const shownPlace = (): string => current;
+
 export function useNotingShown(): void {
   const { pathname, search } = useLocation();
-  useEffect(() => void shown.add(pathname).add(pathname + search), [pathname, search]);
+  useLayoutEffect(() => {
+    current = pathname + search;
+    shown.add(pathname).add(current);
+  }, [pathname, search]);
 }

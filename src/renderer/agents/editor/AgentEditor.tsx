@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { modelDisplayName, offeredModels } from '#renderer/chat/composer/modelChoices.ts';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { AvatarPicker } from '#renderer/shell/identity/AvatarPicker.tsx';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
@@ -35,17 +36,17 @@ interface AgentEditorProps {
   /** None for a new one, which starts from `prefill`. */
   agent?: Agent;
   prefill?: AgentForm;
-  onCreatedReady?: (agentId: string) => void;
-  /** The new agent goes on to join a room, and the owner is told of both at once. */
-  joinsRoom?: boolean;
+  /** Tells the owner of the new agent. */
+  onCreatedReady?: (agentId: string, leadOn: LeadOn) => void;
 }
 
-export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsRoom }: AgentEditorProps) {
+export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady }: AgentEditorProps) {
   const workspaceId = useActiveProjectId();
   const { client, agents } = api.useUtils();
   const stored = agent ? formOf(agent) : prefill;
   const [kept, setEdits] = useUnsentEdits<AgentForm>(`agent:${agent?.id ?? 'new'}`);
   const save = useMutation({
+    onMutate: fromHere,
     async mutationFn({ form, sent }: { form: AgentForm; sent: AgentEdits }) {
       const saved = await (agent
         ? client.agents.update.mutate({ id: agent.id, ...changesToSave(form, sent) })
@@ -54,13 +55,14 @@ export function AgentEditor({ agent, prefill = NEW_AGENT, onCreatedReady, joinsR
       await agents.invalidate();
       return saved.id;
     },
-    onSuccess(id, { sent }) {
-      if (!joinsRoom) toast.success(agent ? 'Agent saved' : 'Agent created');
-      // What was typed since is not saved yet.
-      if (agent) setEdits((now) => differingFrom(sent, now));
-      else {
+    onSuccess(id, { sent }, leadOn) {
+      if (agent) {
+        toast.success('Agent saved');
+        // What was typed since is not saved yet.
+        setEdits((now) => differingFrom(sent, now));
+      } else {
         setEdits({});
-        onCreatedReady?.(id);
+        onCreatedReady?.(id, leadOn);
       }
     },
     onError: ({ message }) => toast.error(message || 'Failed to save agent'),

@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { ChatSessionProvider } from '#renderer/chat/session/ChatSessionProvider.tsx';
 import { useModelAccess } from '#renderer/chat/session/useModelAccess.ts';
 import { BackLink } from '#renderer/playbooks/PlaybooksLayout.tsx';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { forgetUnsentFields, useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -26,6 +27,8 @@ import {
 import { PlanningPane } from './PlanningPane.tsx';
 
 const MAX_INTENT_LENGTH = 10_000;
+const CREATED = 'Agent created';
+const JOINED = 'Agent created and added to the room';
 
 /** From a description, through a conversation that drafts the agent, to its form. `?addToProgram=` names a room for it. */
 export function NewAgent({ workspaceId }: { workspaceId: string }) {
@@ -49,25 +52,29 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
     setPrefill(applyAgentPrefill({ description: text.trim(), ...draft }));
   };
   const programId = useSearchParams()[0].get('addToProgram');
-  const { programs } = api.useUtils();
-  const showProfile = (id: string, query = '') =>
-    void navigate(`${agentPath(id)}?tab=settings${query}`, { replace: true });
-  const join = api.programs.addCrewMember.useMutation({
-    onSuccess(_, joined) {
-      void programs.invalidate();
-      toast.success('Agent created and added to the room');
-      showProfile(joined.agentId, `&addedToProgram=${encodeURIComponent(joined.programId)}`);
-    },
-    onError({ message }, { agentId }) {
-      toast.error(`Agent created, but it couldn't join the room: ${message || 'unknown error'}`);
-      showProfile(agentId);
-    },
-  });
-  const openCreated = (agentId: string) => {
+  const { client, programs } = api.useUtils();
+  /** `isNews`: the owner has not been told of the agent yet. */
+  const openCreated = async (agentId: string, leadOn: LeadOn, isNews: boolean) => {
     storeAgentPlanning(workspaceId, undefined);
     setText('');
-    if (programId) join.mutate({ workspaceId, programId, agentId });
-    else showProfile(agentId);
+    const show = (said: string, query = '') =>
+      leadOn(said, (isThere) => {
+        void navigate(`${agentPath(agentId)}?tab=settings${query}`, { replace: isThere });
+      });
+    if (!programId) {
+      const isThere = show(CREATED);
+      if (isThere && isNews) toast.success(CREATED);
+      return;
+    }
+    try {
+      await client.programs.addCrewMember.mutate({ workspaceId, programId, agentId });
+      void programs.invalidate();
+      if (show(JOINED, `&addedToProgram=${encodeURIComponent(programId)}`)) toast.success(JOINED);
+    } catch (error) {
+      const reason = error instanceof Error && error.message;
+      toast.error(`Agent created, but it couldn't join the room: ${reason || 'unknown error'}`);
+      show(CREATED);
+    }
   };
 
   if (planning?.sessionId) {
@@ -80,7 +87,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
           intent={planning.intent}
           onStartOver={() => plan(undefined)}
           onTakeDraft={takeDraft}
-          onOpenCreated={openCreated}
+          onOpenCreated={(id) => void openCreated(id, fromHere(), false)}
         />
       </ChatSessionProvider>
     );
@@ -90,7 +97,7 @@ export function NewAgent({ workspaceId }: { workspaceId: string }) {
     return (
       <Page measure="details" strip={strip}>
         <PageHeading title="New agent" />
-        <AgentEditor prefill={prefill} onCreatedReady={openCreated} joinsRoom={Boolean(programId)} />
+        <AgentEditor prefill={prefill} onCreatedReady={(id, leadOn) => void openCreated(id, leadOn, true)} />
       </Page>
     );
   }

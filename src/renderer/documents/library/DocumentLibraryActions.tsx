@@ -9,6 +9,7 @@ import { KNOWLEDGE_FOLDERS, MOVABLE_DOCUMENT_TYPES } from '#shared/knowledge/ind
 import { folderLabel } from '#renderer/knowledge/library/model.ts';
 import { useHasOrganization } from '#renderer/sharing/queries.ts';
 import { ShareEntityDialog } from '#renderer/sharing/ShareEntityDialog.tsx';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useLibraryEnabled } from '#renderer/shell/useLibraryEnabled.ts';
@@ -154,15 +155,17 @@ function MoveToKnowledgeDialog({ doc: { id, name } }: { doc: LibraryAction }) {
         activationMode,
       });
     },
+    onMutate: fromHere,
     onError: toastError,
-    onSuccess: (moved) => {
+    onSuccess(moved, _sent, leadOn) {
       useWorkbenchTabs.getState().close(id);
       forgetSession(id);
       void utils.artifacts.list.invalidate();
       void utils.knowledgeDocs.invalidate();
-      toast.success(`Moved “${name}” to Knowledge`);
       dismiss();
-      void navigate(`/knowledge?doc=${encodeURIComponent(moved.id)}`);
+      const done = `Moved “${name}” to Knowledge`;
+      if (leadOn(done, () => void navigate(`/knowledge?doc=${encodeURIComponent(moved.id)}`)))
+        toast.success(done);
     },
   });
 

@@ -1,5 +1,6 @@
 import { ChartColumn, Contact, NotebookPen, Receipt, type LucideIcon } from 'lucide-react';
 import { useNavigate } from 'react-router';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
@@ -35,16 +36,21 @@ export function TemplateDialog({ folder, onClose }: StartProps) {
   const workspaceId = useActiveProjectId();
   const navigate = useNavigate();
   const utils = api.useUtils();
-  const open = (id: string) => {
+  const open = (id: string, leadOn: LeadOn) => {
     onClose();
-    void navigate(documentPath(id));
+    leadOn('Document created', () => void navigate(documentPath(id)));
   };
-  const create = api.artifacts.create.useMutation({ onSuccess: ({ id }) => open(id), onError: toastError });
+  const create = api.artifacts.create.useMutation({
+    onMutate: fromHere,
+    onSuccess: ({ id }, _sent, leadOn) => open(id, leadOn),
+    onError: toastError,
+  });
   const leads = api.artifactBindings.installLeads.useMutation({
-    onSuccess: ({ artifactId }) => {
+    onMutate: fromHere,
+    onSuccess({ artifactId }, _sent, leadOn) {
       void utils.agents.invalidate();
       void utils.playbooks.invalidate();
-      open(artifactId);
+      open(artifactId, leadOn);
     },
     onError: toastError,
   });

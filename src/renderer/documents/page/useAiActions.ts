@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { countOf } from '#shared/countOf.ts';
 import { parseDocumentJson } from '#shared/documents/index.ts';
 import type { AiAssistAction } from '#shared/schemas/aiAssist.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { getArtifactSession } from '../session/sessions.ts';
@@ -71,11 +72,14 @@ export function useAiActions(
   const transform = async (prompt: string, { onCopy }: { onCopy: boolean }) => {
     if (prompt.trim() === '') return;
     if (!onCopy) return run('custom', prompt);
+    const leadOn = fromHere();
     try {
       if (!(await saveIfDirty())) return;
       const copy = await artifacts.duplicate.mutate({ id });
       localStorage.setItem(transformKey(copy.id), JSON.stringify({ prompt }));
-      await navigate(`/artifacts/${encodeURIComponent(copy.id)}?transform=1`);
+      leadOn('The copy is there. It is rewritten when you open it.', () => {
+        void navigate(`/artifacts/${encodeURIComponent(copy.id)}?transform=1`);
+      });
     } catch (error) {
       toastError(error);
     }

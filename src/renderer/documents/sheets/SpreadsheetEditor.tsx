@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { useStore } from 'zustand';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
@@ -99,10 +100,11 @@ function Workbook({ artifact, isEditable, onAskChat, saveIfDirty, onDerivedTitle
     },
   });
   const installLeads = api.artifactBindings.installLeads.useMutation({
+    onMutate: fromHere,
     onError: toastError,
-    onSuccess({ artifactId }) {
+    onSuccess({ artifactId }, _sent, leadOn) {
       void utils.artifacts.list.invalidate();
-      void navigate(`/artifacts/${encodeURIComponent(artifactId)}`);
+      leadOn('Leads sheet added', () => void navigate(`/artifacts/${encodeURIComponent(artifactId)}`));
     },
   });
 

@@ -3,6 +3,7 @@ import { useNavigate, useSearchParams } from 'react-router';
 import { toast } from 'sonner';
 import { z } from 'zod';
 import type { AnalysedCheck, TailorCheck } from '#shared/schemas/tailoring.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -79,11 +80,15 @@ export function useTailorWizard() {
   });
   const analysis = api.artifacts.tailorAnalyze.useMutation({ onError: toastError });
   const creation = api.artifacts.createTailorClone.useMutation({
+    onMutate: fromHere,
     onError: toastError,
-    onSuccess: ({ id }) => {
-      toast.success('Tailored copy created — your template is untouched');
+    onSuccess({ id }, _sent, leadOn) {
       void utils.artifacts.list.invalidate();
-      void navigate(`/artifacts/${encodeURIComponent(id)}?tailor=1`, { state: { isJustTailored: true } });
+      const done = 'Tailored copy created — your template is untouched';
+      const isThere = leadOn(done, () => {
+        void navigate(`/artifacts/${encodeURIComponent(id)}?tailor=1`, { state: { isJustTailored: true } });
+      });
+      if (isThere) toast.success(done);
     },
   });
 

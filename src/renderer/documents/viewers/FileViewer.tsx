@@ -2,6 +2,7 @@ import { File } from 'lucide-react';
 import { lazy } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
@@ -90,9 +91,10 @@ function CopyNotice({ program, id }: { program: string; id: string }) {
   const navigate = useNavigate();
   const utils = api.useUtils();
   const copy = api.artifacts.duplicate.useMutation({
-    onSuccess(made) {
+    onMutate: fromHere,
+    onSuccess(made, _sent, leadOn) {
       void utils.artifacts.list.invalidate();
-      void navigate(`/artifacts/${made.id}`);
+      leadOn('The copy is ready to edit', () => void navigate(`/artifacts/${made.id}`));
       const lost = new Intl.ListFormat('en').format(made.leftOut);
       if (lost) toast.warning(`The copy lacks the file's ${lost}.`, { duration: 15_000 });
     },

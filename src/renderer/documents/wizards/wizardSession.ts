@@ -1,6 +1,7 @@
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import type { NewArtifact } from '#shared/documents/index.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 
@@ -32,9 +33,11 @@ export function useWizardRequest() {
   };
 }
 
-const OUTCOMES: Record<WizardKind, { done: string; failed: string; query?: string }> = {
+/** `elsewhere`: for an owner who has left the wizard meanwhile, where that is not the same. */
+const OUTCOMES: Record<WizardKind, { done: string; elsewhere?: string; failed: string; query?: string }> = {
   document: {
     done: 'Document created — drafting…',
+    elsewhere: 'Document created. It is drafted when you open it.',
     failed: 'Failed to create document',
     query: '?autodraft=1',
   },
@@ -47,22 +50,21 @@ export function useCreation(type: WizardKind, { workspaceId, folder, onCancel }:
   const navigate = useNavigate();
   const utils = api.useUtils();
   const request = useWizardRequest();
-  const { mutate, isPending } = api.artifacts.create.useMutation();
-  const { done, failed, query = '' } = OUTCOMES[type];
+  const { done, elsewhere = done, failed, query = '' } = OUTCOMES[type];
+  const { mutate, isPending } = api.artifacts.create.useMutation({
+    onMutate: fromHere,
+    onError: ({ message }) => toast.error(failed, { description: message }),
+    onSuccess({ id }, _sent, leadOn) {
+      request.change({ intent: '', context: '' });
+      void utils.artifacts.list.invalidate();
+      const isThere = leadOn(elsewhere, () => void navigate(`/artifacts/${encodeURIComponent(id)}${query}`));
+      if (!isThere) return;
+      toast.success(done);
+      onCancel();
+    },
+  });
   const store = (fields: Pick<NewArtifact, 'name' | 'content' | 'lifecycle' | 'spec' | 'outline'>) =>
-    mutate(
-      { ...fields, name: fields.name.trim(), workspaceId, folder, type },
-      {
-        onError: ({ message }) => toast.error(failed, { description: message }),
-        onSuccess: ({ id }) => {
-          toast.success(done);
-          request.change({ intent: '', context: '' });
-          void utils.artifacts.list.invalidate();
-          void navigate(`/artifacts/${encodeURIComponent(id)}${query}`);
-          onCancel();
-        },
-      },
-    );
+    mutate({ ...fields, name: fields.name.trim(), workspaceId, folder, type });
   return { store, isPending };
 }
 

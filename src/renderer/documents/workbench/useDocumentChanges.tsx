@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { countOf } from '#shared/countOf.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
@@ -79,12 +80,12 @@ export function useDocumentChanges(
   };
 
   const actions = {
-    onCreateArtifact: (type, folder) =>
-      run(
-        artifacts.create
-          .mutate({ workspaceId, type, folder, ...BLANKS[type] })
-          .then(({ id }) => navigate(documentPath(id), { state: { isJustCreated: true } })),
-      ),
+    onCreateArtifact(type, folder) {
+      const leadOn = fromHere();
+      const create = artifacts.create.mutate({ workspaceId, type, folder, ...BLANKS[type] });
+      const open = (id: string) => void navigate(documentPath(id), { state: { isJustCreated: true } });
+      run(create.then(({ id }) => leadOn('Document created', () => open(id))));
+    },
     onRename: (id, name) =>
       run(update(id, { name }).then(() => useWorkbenchTabs.getState().updateName(id, name))),
     onMoveFile: (id, path) => {

@@ -5,6 +5,7 @@ import { countOf } from '#shared/countOf.ts';
 import type { StagedWordFile, UploadResult } from '#shared/documents/index.ts';
 import { BINARY_FORMATS, unsupportedFile } from '#shared/documents/importFormats.ts';
 import { DocxModeModal } from '#renderer/chat/panels/documents/DocxModeModal.tsx';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { offer } from '#renderer/ui/offer.ts';
@@ -20,27 +21,27 @@ export function useImports(leavesPictures: boolean) {
   const utils = api.useUtils();
   const { artifacts } = utils.client;
   // More files may arrive while the owner still decides about the last ones.
-  const [wordBatches, setWordBatches] = useState<StagedWordFile[][]>([]);
+  const [wordBatches, setWordBatches] = useState<{ files: StagedWordFile[]; leadOn: LeadOn }[]>([]);
   const [isDragging, setIsDragging] = useState(false);
 
-  const announce = (text: string, id: string) => {
+  const announce = (text: string, id: string, leadOn: LeadOn) => {
     const reveal = () => void navigate(documentPath(null), { state: { revealedId: id } });
-    toast.success(text, offer('Reveal', reveal));
-    void navigate(documentPath(id));
+    if (leadOn(text, () => void navigate(documentPath(id)))) toast.success(text, offer('Reveal', reveal));
   };
 
-  const report = ({ files = [], failures = [], pendingDocx = [] }: Outcome) => {
+  const report = ({ files = [], failures = [], pendingDocx = [] }: Outcome, leadOn: LeadOn) => {
     void utils.artifacts.list.invalidate();
     const [first] = files;
-    if (first) announce(`Imported ${files.length > 1 ? `${files.length} files` : first.name}`, first.id);
+    if (first)
+      announce(`Imported ${files.length > 1 ? `${files.length} files` : first.name}`, first.id, leadOn);
     for (const { name, reason } of failures) toast.error(`${name}: ${reason}`);
-    if (pendingDocx.length > 0) setWordBatches((waiting) => [...waiting, pendingDocx]);
+    if (pendingDocx.length > 0) setWordBatches((waiting) => [...waiting, { files: pendingDocx, leadOn }]);
   };
 
-  const resolveWordBatch = (kept: UploadResult['files']) => {
+  const resolveWordBatch = (kept: UploadResult['files'], leadOn: LeadOn) => {
     setWordBatches((waiting) => waiting.slice(1));
     void utils.artifacts.list.invalidate();
-    if (kept[0]) announce(`Imported ${countOf(kept.length, 'document')}`, kept[0].id);
+    if (kept[0]) announce(`Imported ${countOf(kept.length, 'document')}`, kept[0].id, leadOn);
   };
 
   const upload = async (file: File): Promise<Outcome> => {
@@ -60,14 +61,18 @@ export function useImports(leavesPictures: boolean) {
   };
 
   const uploadAll = async (files: File[]) => {
+    const leadOn = fromHere();
     const waiting = toast.loading(`Importing ${countOf(files.length, 'file')}…`);
     const outcomes = await Promise.all(files.map(upload));
     toast.dismiss(waiting);
-    report({
-      files: outcomes.flatMap((one) => one.files ?? []),
-      failures: outcomes.flatMap((one) => one.failures ?? []),
-      pendingDocx: outcomes.flatMap((one) => one.pendingDocx ?? []),
-    });
+    report(
+      {
+        files: outcomes.flatMap((one) => one.files ?? []),
+        failures: outcomes.flatMap((one) => one.failures ?? []),
+        pendingDocx: outcomes.flatMap((one) => one.pendingDocx ?? []),
+      },
+      leadOn,
+    );
   };
 
   const takesOver = (event: DragEvent): boolean => {
@@ -80,10 +85,12 @@ export function useImports(leavesPictures: boolean) {
 
   const [wordBatch] = wordBatches;
   return {
-    pick: () =>
+    pick() {
+      const leadOn = fromHere();
       void artifacts.pickAndUpload
         .mutate({ workspaceId })
-        .then((result) => result.canceled || report(result), toastError),
+        .then((result) => result.canceled || report(result, leadOn), toastError);
+    },
     isDragging,
     dropTarget: {
       onDragOverCapture: (event: DragEvent) => setIsDragging(takesOver(event)),
@@ -97,10 +104,10 @@ export function useImports(leavesPictures: boolean) {
     },
     dialog: wordBatch && (
       <DocxModeModal
-        key={wordBatch[0]?.tempPath}
-        pending={wordBatch}
-        onAllResolved={resolveWordBatch}
-        onClose={() => resolveWordBatch([])}
+        key={wordBatch.files[0]?.tempPath}
+        pending={wordBatch.files}
+        onAllResolved={(kept) => resolveWordBatch(kept, wordBatch.leadOn)}
+        onClose={() => resolveWordBatch([], wordBatch.leadOn)}
       />
     ),
   };

@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { useHandToAgent } from '#renderer/chat/keys/useHandToAgent.ts';
 import { useRunTodo } from '#renderer/runs/operations/useRunTodo.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { useActiveProjectId, useUIStore } from '#renderer/shell/uiStore.ts';
@@ -127,6 +128,9 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
   }
 
   async function perform(resolves: DecisionResolver): Promise<void> {
+    const goTo = fromHere();
+    const goToRun = (said: string, address = card.href) =>
+      address && goTo(said, () => void navigate(address));
     switch (resolves.via) {
       case 'runs.approve': {
         const { runId, stepId, approved, seen } = resolves;
@@ -140,15 +144,15 @@ export function useDecisions(card: DecisionCard, onResolved: () => void) {
       }
       case 'runs.retryStep':
         await client.runs.retryStep.mutate({ runId: resolves.runId });
-        if (card.href) void navigate(card.href);
+        goToRun('The step is tried again');
         break;
       case 'runs.resume':
         await client.runs.resume.mutate({ runId: resolves.runId });
-        if (card.href) void navigate(card.href);
+        goToRun('The run goes on');
         break;
       case 'runs.startAgain': {
         const { runId: id, playbookId } = await client.runs.startAgain.mutate({ runId: resolves.runId });
-        void navigate(runNotificationUrl({ id, playbookId }));
+        goTo('Workflow run started', () => void navigate(runNotificationUrl({ id, playbookId })));
         break;
       }
       case 'runs.provideInput': {

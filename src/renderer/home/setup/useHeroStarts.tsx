@@ -3,6 +3,7 @@ import { useRef } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { useModelGuard } from '#renderer/chat/keys/useHandToAgent.ts';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { findUseCase } from '#shared/onboarding/index.ts';
@@ -15,6 +16,7 @@ const STOCK_PACK_ID = findUseCase('stocks')?.pack ?? '';
 const STOCKS_ROUTE = `/programs/${STOCK_PACK_ID}`;
 const BOOKS_PACK_ID = findUseCase('books')?.pack ?? '';
 const BOOKS_ROUTE = '/programs/quickbooks';
+const ROOM_READY = 'Your room is ready';
 
 interface RfpSearch {
   sentence: string;
@@ -106,13 +108,15 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
   }
 
   async function openRfpRoom() {
+    const leadOn = fromHere();
     for (const packId of RFP_PACK_IDS) await install(packId);
     refresh();
     await savePriorities();
-    if (await settle('rfp')) await navigate(`/programs/${RFP_PROGRAM_ID}`);
+    if (await settle('rfp')) leadOn(ROOM_READY, () => void navigate(`/programs/${RFP_PROGRAM_ID}`));
   }
 
   async function startInbox() {
+    const leadOn = fromHere();
     if (setsUpInRoom) {
       await install(INBOX_PACK_ID);
       refresh();
@@ -127,10 +131,11 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
     }
     await savePriorities();
     answer.mutate({ route: 'inbox' });
-    await navigate(INBOX_ROUTE);
+    leadOn(ROOM_READY, () => void navigate(INBOX_ROUTE));
   }
 
   async function startStocks(tickers: string) {
+    const leadOn = fromHere();
     await install(STOCK_PACK_ID);
     await savePriorities();
     const { runError } = await client.solutionPacks.saveSetupInput.mutate({
@@ -144,15 +149,16 @@ export function useHeroStarts({ useCase, isGuided, setsUpInRoom, onResolved }: H
       toast.warning('Your tickers are saved, but the first brief didn’t start', { description: runError });
     } else begun.current = tickers;
     refresh();
-    if (await settle('stocks')) await navigate(STOCKS_ROUTE);
+    if (await settle('stocks')) leadOn(ROOM_READY, () => void navigate(STOCKS_ROUTE));
   }
 
   async function openBooksRoom() {
+    const leadOn = fromHere();
     await install(BOOKS_PACK_ID);
     refresh();
     await savePriorities();
     answer.mutate({ route: null });
-    await navigate(BOOKS_ROUTE);
+    leadOn(ROOM_READY, () => void navigate(BOOKS_ROUTE));
   }
 
   const { mutate, isPending } = useMutation({

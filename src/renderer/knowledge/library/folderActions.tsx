@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { shownPlace } from '#renderer/shell/shownPlaces.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
 import { MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
@@ -136,23 +137,30 @@ export function LibraryFolderActions() {
       void knowledgeDocs.invalidate();
     },
   });
-  const finish = (message: string, wasChosen: boolean) => {
+  const finish = (message: string, wasChosen: boolean, place: string) => {
     void refresh();
-    if (wasChosen) go({ folder: null, doc: null }, true);
+    if (wasChosen && place === shownPlace()) go({ folder: null, doc: null }, true);
     toast.success(message);
     request(null);
   };
   const deleteFolder = api.knowledgeDocs.deleteFolder.useMutation({
+    onMutate: shownPlace,
     onError: toastError,
-    onSuccess: ({ deleted }, { folder }) =>
-      finish(`Deleted folder "${folder}" (${deleted} docs)`, selectionKey(selection) === manualKey(folder)),
+    onSuccess: ({ deleted }, { folder }, place) =>
+      finish(
+        `Deleted folder "${folder}" (${deleted} docs)`,
+        selectionKey(selection) === manualKey(folder),
+        place,
+      ),
   });
   const disconnect = api.knowledgeDocs.disconnectVault.useMutation({
+    onMutate: shownPlace,
     onError: toastError,
-    onSuccess: ({ detached }, { vaultId }) =>
+    onSuccess: ({ detached }, { vaultId }, place) =>
       finish(
         `Disconnected folder (${detached} docs kept as manual)`,
         selection.kind === 'vault' && selection.vaultId === vaultId,
+        place,
       ),
   });
 
@@ -169,7 +177,10 @@ export function LibraryFolderActions() {
     } else if (asked?.kind === 'sync') {
       request(null);
       const { vaultId } = asked;
-      sync.mutate({ vaultId }, { onSuccess: () => go({ folder: selectionKey({ kind: 'vault', vaultId }) }) });
+      const place = shownPlace();
+      // A large folder takes a while, and the owner may be reading by then.
+      const show = () => place === shownPlace() && go({ folder: selectionKey({ kind: 'vault', vaultId }) });
+      sync.mutate({ vaultId }, { onSuccess: show });
     }
   });
   useEffect(() => {

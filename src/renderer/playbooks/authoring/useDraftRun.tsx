@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
@@ -46,15 +47,16 @@ export function useDraftRun(workspaceId: string) {
     setBusyId(null);
   }
 
-  async function start(playbookId: string, options: { force?: true } = {}): Promise<void> {
+  async function start(playbookId: string, leadOn: LeadOn, options: { force?: true } = {}): Promise<void> {
     const { runId } = await client.runs.start.mutate({ workspaceId, playbookId, mode: 'normal', ...options });
     void runs.list.invalidate();
-    toast.success('Run started');
-    await navigate(runNotificationUrl({ id: runId, playbookId }));
+    const open = () => void navigate(runNotificationUrl({ id: runId, playbookId }));
+    if (leadOn('Run started', open)) toast.success('Run started');
   }
 
   const handleRunNow = (id: string) =>
     void whileBusy(id, async () => {
+      const leadOn = fromHere();
       const ids = { workspaceId, authoringSessionId: id };
       const count = (await client.authoring.promoteReadiness.query(ids)).untested.length;
       if (count > 0 && !untestedConfirmedRef.current.has(id)) return setUntested({ id, count });
@@ -69,7 +71,7 @@ export function useDraftRun(workspaceId: string) {
       const { playbookId } = saved;
       const report = await client.playbooks.validate.query({ workspaceId, playbookId });
       if (report.errors.length > 0) return toast.error(blockingMessage(report.errors));
-      return report.warnings.length > 0 ? setWarned({ id, playbookId, report }) : start(playbookId);
+      return report.warnings.length > 0 ? setWarned({ id, playbookId, report }) : start(playbookId, leadOn);
     });
 
   const dialogs = (
@@ -96,7 +98,7 @@ export function useDraftRun(workspaceId: string) {
           report={warned.report}
           isConfirming={busyId !== null}
           onConfirm={() =>
-            void whileBusy(warned.id, () => start(warned.playbookId, { force: true })).then(() =>
+            void whileBusy(warned.id, () => start(warned.playbookId, fromHere(), { force: true })).then(() =>
               setWarned(undefined),
             )
           }

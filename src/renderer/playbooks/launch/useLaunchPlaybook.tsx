@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
@@ -55,11 +56,12 @@ export function useLaunchPlaybook(workspaceId: string) {
     { enabled: Boolean(target), staleTime: 0 },
   );
   const start = api.runs.start.useMutation({
-    onSuccess({ runId }, { playbookId }) {
+    onMutate: fromHere,
+    onSuccess({ runId }, { playbookId }, leadOn) {
       void runs.list.invalidate();
-      toast.success('App run started');
       setTarget(undefined);
-      void navigate(runNotificationUrl({ id: runId, playbookId }));
+      const open = () => void navigate(runNotificationUrl({ id: runId, playbookId }));
+      if (leadOn('App run started', open)) toast.success('App run started');
     },
     onError: ({ message }) => void toast.error(`Failed to start run: ${message}`),
   });

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import {
@@ -24,11 +25,12 @@ export function useListRun(workspaceId: string) {
   const [runPreflightBusy, setRunPreflightBusy] = useState(false);
   const [warned, setWarned] = useState<{ playbookId: string; report: ValidationReport }>();
   const start = api.runs.start.useMutation({
-    onSuccess({ runId }, { playbookId }) {
+    onMutate: fromHere,
+    onSuccess({ runId }, { playbookId }, leadOn) {
       void runs.list.invalidate();
       void playbooks.list.invalidate();
-      toast.success('Workflow run started');
-      void navigate(runNotificationUrl({ id: runId, playbookId }));
+      const open = () => void navigate(runNotificationUrl({ id: runId, playbookId }));
+      if (leadOn('Workflow run started', open)) toast.success('Workflow run started');
     },
     onError: ({ message }) => void toast.error(`Failed to start run: ${message}`),
     onSettled: () => setWarned(undefined),

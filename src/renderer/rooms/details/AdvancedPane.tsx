@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { RoomArmSummaryLine } from '#renderer/agents/usage/summaryLines.tsx';
 import { counted } from '#renderer/connections/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
+import { shownPlace } from '#renderer/shell/shownPlaces.ts';
 import { forgetCardEdits, forgetUnsentOfRoom } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ConfirmDialog } from '#renderer/ui/ConfirmDialog.tsx';
@@ -106,7 +107,8 @@ function Endings() {
   const leave = useLeaveRoom();
   const [asked, setAsked] = useState<keyof typeof ENDINGS>();
   const archive = api.programs.setProgramArchived.useMutation({
-    onSuccess: () => leave(`${program.name} was archived.`),
+    onMutate: shownPlace,
+    onSuccess: (_done, _sent, place) => leave(`${program.name} was archived.`, place),
   });
   const isReadyMade = program.contributingPackIds.length > 0;
   return (
@@ -149,8 +151,8 @@ function Endings() {
 function useLeaveRoom() {
   const navigate = useNavigate();
   const utils = api.useUtils();
-  return async (message: string) => {
-    await navigate('/programs', { replace: true });
+  return async (message: string, place: string) => {
+    if (place === shownPlace()) await navigate('/programs', { replace: true });
     toast.success(message);
     void utils.invalidate();
   };
@@ -169,9 +171,10 @@ function ConfirmEnding({ ending, onClose }: { ending: keyof typeof ENDINGS; onCl
     onError: () => utils.programs.roomInventory.invalidate(key),
   });
   const remove = api.programs.removeRoom.useMutation({
-    onSuccess() {
+    onMutate: shownPlace,
+    onSuccess(_done, _sent, place) {
       forgetUnsentOfRoom(key);
-      return leave(`${program.name} was removed.`);
+      return leave(`${program.name} was removed.`, place);
     },
   });
   const isRemoval = ending === 'remove';

@@ -1,7 +1,8 @@
 import { useIsMutating } from '@tanstack/react-query';
 import { getMutationKey } from '@trpc/react-query';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useUnsentText } from '#renderer/shell/unsentWork.ts';
@@ -38,16 +39,22 @@ export function NewProgramView() {
   );
 }
 
-/** Opens the room once it is made, unless the owner has gone elsewhere meanwhile. */
+/** Leads to the room once it is made. */
 function useCreateFromIntent(onMade?: (intent: string) => void) {
   const navigate = useNavigate();
   const { programs, agents } = api.useUtils();
   const create = api.programs.createFromIntent.useMutation({
-    onSuccess({ kind }, { intent }) {
-      if (kind === 'pack_match') return;
+    onMutate: fromHere,
+    onSuccess(made, { intent }, leadOn) {
+      if (made.kind === 'pack_match') return;
       onMade?.(intent);
       void programs.invalidate();
       void agents.invalidate();
+      const isNew = made.kind !== 'existing_room';
+      const route = isNew ? `/programs/${encodeURIComponent(made.programId)}` : made.route;
+      leadOn(isNew ? 'Room created' : 'There is a room for this already', (isThere) => {
+        void navigate(route, { replace: isThere });
+      });
     },
   });
   const workspaceId = useActiveProjectId();
@@ -57,13 +64,6 @@ function useCreateFromIntent(onMade?: (intent: string) => void) {
     predicate: ({ state }) =>
       (state.variables as { workspaceId: string } | undefined)?.workspaceId === workspaceId,
   });
-  const { data: made } = create;
-  useEffect(() => {
-    if (!made || made.kind === 'pack_match') return;
-    const route =
-      made.kind === 'existing_room' ? made.route : `/programs/${encodeURIComponent(made.programId)}`;
-    void navigate(route, { replace: true });
-  }, [made, navigate]);
   return {
     ...create,
     isPending: isMaking > 0,

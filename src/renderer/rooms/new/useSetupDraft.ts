@@ -1,6 +1,7 @@
 /** The form's own copy of a stored setup, and every way in which the two meet. */
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import {
   draftKey as unsentKey,
@@ -132,22 +133,35 @@ export function useSetupDraft(workspaceId: string, resumes: boolean) {
     },
   });
   const create = api.programs.create.useMutation({
-    ...reporting,
-    onSuccess() {
+    onMutate() {
+      reporting.onMutate();
+      return fromHere();
+    },
+    onError: reporting.onError,
+    onSuccess({ programId }, _sent, leadOn) {
       void programs.list.invalidate();
       void programs.crewDirectory.invalidate();
       void programs.indexSummary.invalidate();
       void agents.invalidate();
+      leave(programId, leadOn);
     },
   });
 
-  const programId = create.data?.programId ?? stored?.activationResult?.programId;
+  /** There is nothing to resume once the room is made. */
+  const leave = useCallback(
+    (programId: string, leadOn: LeadOn) => {
+      localStorage.removeItem(draftKey);
+      forgetUnsentFields(workspaceId, 'new room:');
+      leadOn('Room created', (isThere) => {
+        void navigate(`/programs/${encodeURIComponent(programId)}`, { replace: isThere });
+      });
+    },
+    [draftKey, workspaceId, navigate],
+  );
+  const madeBefore = stored?.activationResult?.programId;
   useEffect(() => {
-    if (!programId) return;
-    localStorage.removeItem(draftKey);
-    forgetUnsentFields(workspaceId, 'new room:');
-    void navigate(`/programs/${encodeURIComponent(programId)}`, { replace: true });
-  }, [programId, draftKey, workspaceId, navigate]);
+    if (madeBefore) leave(madeBefore, fromHere());
+  }, [madeBefore, leave]);
 
   const revision = { workspaceId, setupId, expectedRevision: copy?.setupRevision ?? 0 };
   return {

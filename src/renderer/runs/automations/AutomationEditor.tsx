@@ -1,6 +1,7 @@
 import { Link, useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { AUTOMATIONS } from '#renderer/playbooks/PlaybooksLayout.tsx';
+import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -38,12 +39,15 @@ export function AutomationEditor({ workspaceId, stored }: { workspaceId: string;
   const change = (patch: Partial<AutomationForm>) => setEdits((edited) => ({ ...edited, ...patch }));
   const forget = () => setEdits({});
   const handlers = {
-    async onSuccess({ id, type }: Automation) {
+    onMutate: fromHere,
+    async onSuccess({ id, type }: Automation, _sent: unknown, leadOn: LeadOn) {
       const isNewWebhook = type === 'webhook' && stored?.type !== type;
       await hooks.list.invalidate();
-      toast.success('Automation saved');
-      // Only now does a webhook have the address that the owner needs.
-      await navigate(isNewWebhook ? `${AUTOMATIONS}/${id}` : AUTOMATIONS, { replace: true });
+      const isThere = leadOn('Automation saved', (replace) => {
+        // Only now does a webhook have the address that the owner needs.
+        void navigate(isNewWebhook ? `${AUTOMATIONS}/${id}` : AUTOMATIONS, { replace });
+      });
+      if (isThere) toast.success('Automation saved');
       forget();
     },
     onError: toastError,

@@ -11,6 +11,7 @@ import {
   ValidationConfirmDialog,
   type ValidationReport,
 } from '#renderer/playbooks/launch/validationDialogs.tsx';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useRefreshRuns } from '../useRefreshRuns.ts';
 
@@ -29,10 +30,11 @@ export function useRunNow({ workspaceId, playbookId = '', playbook, onRunStarted
   const [isChecking, setIsChecking] = useState(false);
   const [report, setReport] = useState<ValidationReport | null>(null);
   const start = api.runs.start.useMutation({
-    onSuccess({ runId }) {
+    onMutate: fromHere,
+    onSuccess({ runId }, _sent, leadOn) {
       refreshRuns();
-      toast.success('Workflow run started');
-      onRunStarted(runId);
+      const done = 'Workflow run started';
+      if (leadOn(done, () => onRunStarted(runId))) toast.success(done);
     },
     onError: ({ message }) => void toast.error(`Failed to start run: ${message}`),
     onSettled: () => setReport(null),

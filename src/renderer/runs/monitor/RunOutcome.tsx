@@ -7,6 +7,7 @@ import { CardActionPanels } from '#renderer/cards/CardActionPanels.tsx';
 import { useChatFromRun } from '#renderer/cards/useChatFromRun.ts';
 import { MarkdownContent } from '#renderer/chat/markdown/MarkdownContent.tsx';
 import { playbookPath } from '#renderer/playbooks/PlaybooksLayout.tsx';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { runNotificationUrl } from '#renderer/shell/runs/watchedRun.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -59,7 +60,10 @@ function Resume({ run }: { run: RunState }) {
   const navigate = useNavigate();
   const resume = api.runs.resume.useMutation({ onError: toastError });
   const again = api.runs.startAgain.useMutation({
-    onSuccess: ({ runId, playbookId }) => void navigate(runNotificationUrl({ id: runId, playbookId })),
+    onMutate: fromHere,
+    onSuccess({ runId, playbookId }, _sent, leadOn) {
+      leadOn('Workflow run started', () => void navigate(runNotificationUrl({ id: runId, playbookId })));
+    },
     onError: toastError,
   });
   const isOutdated = run.playbookId !== '' && isOutdatedRun(run);

@@ -2,6 +2,7 @@ import { Check, TriangleAlert } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { Link, useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
@@ -85,6 +86,7 @@ export function AuthoringFooter({ authoring, build }: AuthoringFooterProps) {
 
   const placeOf = (playbookId: string) => playbookPath(playbookId);
   async function handleSaveOrSchedule(): Promise<void> {
+    const leadOn = fromHere();
     const result = await promote(session.id);
     if (!result.ok) {
       toast.error(result.reason === 'MISSING_FINAL_OUTPUT' ? result.message : promoteFailure(result));
@@ -97,9 +99,14 @@ export function AuthoringFooter({ authoring, build }: AuthoringFooterProps) {
       (await client.playbooks.getById.query({ id: playbookId }).catch(() => undefined));
     // A schedule that was agreed is in force now, and asks for nothing more.
     const isScheduled = saved && saved.trigger?.type === 'schedule' && saved.trigger.enabled;
-    if (saved && !isScheduled) return setToSchedule(saved);
-    if (isScheduled) toast.success(`Saved. Runs by itself: ${describeTrigger(saved.trigger).label}.`);
-    await navigate(placeOf(playbookId));
+    const done = isScheduled
+      ? `Saved. Runs by itself: ${describeTrigger(saved.trigger).label}.`
+      : 'Workflow saved';
+    const isThere = leadOn(done, (stays) => {
+      if (stays && saved && !isScheduled) setToSchedule(saved);
+      else void navigate(placeOf(playbookId));
+    });
+    if (isThere && isScheduled) toast.success(done);
   }
   function finalize(): void {
     setFinalizing(true);

@@ -1,6 +1,7 @@
 import { Unplug } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Link, useNavigate, useSearchParams } from 'react-router';
+import { fromHere } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useUnsentText } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -37,29 +38,27 @@ export function StartForm({ workspaceId }: { workspaceId: string }) {
   const placement = placementIn(query);
 
   const start = api.authoring.start.useMutation({
-    onSuccess({ authoringSessionId }, { goal: sent }) {
+    onMutate: fromHere,
+    onSuccess({ authoringSessionId }, { goal: sent }, leadOn) {
       forgetSent(sent);
       rememberPlacement(authoringSessionId, placement);
       for (const list of [chat.listSessions, agents.list]) void list.invalidate();
+      leadOn('The steps of your workflow are being drafted', (isThere) => {
+        void navigate(draftPath(authoringSessionId), { replace: isThere });
+      });
     },
     onError: () => void (hasStarted.current = false),
   });
   function submit(): void {
     if (!goal.trim() || hasStarted.current) return;
     hasStarted.current = true;
-    start.mutate(
-      {
-        workspaceId,
-        createdBy: 'user',
-        goal: goal.trim(),
-        playbookDisplayTitle: name.trim() || undefined,
-        prefillTrigger: prefillIn(query),
-      },
-      {
-        onSuccess: ({ authoringSessionId }) =>
-          void navigate(draftPath(authoringSessionId), { replace: true }),
-      },
-    );
+    start.mutate({
+      workspaceId,
+      createdBy: 'user',
+      goal: goal.trim(),
+      playbookDisplayTitle: name.trim() || undefined,
+      prefillTrigger: prefillIn(query),
+    });
   }
 
   // The owner has already pressed a button to get here.
