@@ -97,8 +97,8 @@ export const registerInboxProgram = (): (() => void) =>
     runCycle: runInboxCycle,
     workView: inboxProgramWorkView,
     lastCheck(workspaceId) {
-      const { lastSyncAt: at, onWork: reviewed = 0 } = inboxLedgerHealth(workspaceId) ?? {};
-      return at ? { at, reviewed } : undefined;
+      const { lastSyncAt: at, onWork = 0, unsorted = 0 } = inboxLedgerHealth(workspaceId) ?? {};
+      return at ? { at, reviewed: onWork - unsorted } : undefined;
     },
     beforeSourceWrite: inboxBeforeSourceWrite,
     answeredReply: answeredInboxReply,
