@@ -1,7 +1,8 @@
 import { ArrowLeft, Plus, Webhook } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Link, useLocation } from 'react-router';
+import { Link, useLocation, useNavigate } from 'react-router';
 import { FromOrganizationButton } from '#renderer/sharing/OrgSharedItems.tsx';
+import { placeBefore } from '#renderer/shell/shownPlaces.ts';
 import { buttonStyles } from '#renderer/ui/buttonStyles.ts';
 import { cn } from '#renderer/ui/cn.ts';
 import { Page, PageHeading } from '#renderer/ui/Page.tsx';
@@ -11,12 +12,26 @@ export const AUTOMATIONS = '/playbooks/automations';
 
 export const playbookPath = (id: string): string => `/playbooks/${encodeURIComponent(id)}`;
 
-export const BackLink = ({ to, children }: { to: string; children: ReactNode }) => (
-  <Link to={to} className={cn(buttonStyles({ variant: 'quiet', size: 'sm' }), '-ml-2.5')}>
-    <ArrowLeft />
-    {children}
-  </Link>
-);
+/** Who has come from there finds it as they left it. */
+export function BackLink({ to, children }: { to: string; children: ReactNode }) {
+  const navigate = useNavigate();
+  return (
+    <Link
+      to={to}
+      className={cn(buttonStyles({ variant: 'quiet', size: 'sm' }), '-ml-2.5')}
+      onClick={(event) => {
+        const before = placeBefore();
+        // Without a query it is meant with any tab or search.
+        if (before !== to && before?.split('?', 1)[0] !== to) return;
+        event.preventDefault();
+        void navigate(-1);
+      }}
+    >
+      <ArrowLeft />
+      {children}
+    </Link>
+  );
+}
 
 const NewLink = ({ to, children }: { to: string; children: ReactNode }) => (
   <Link to={to} className={buttonStyles({ variant: 'accent' })}>

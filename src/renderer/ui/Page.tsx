@@ -1,8 +1,9 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import { useRef, type ComponentProps, type ReactNode } from 'react';
 import { Link } from 'react-router';
 import { cn } from './cn.ts';
 import { ScrollArea } from './ScrollArea.tsx';
+import { useKeptScroll } from './wayBack.ts';
 
 interface PageProps {
   /** A PageIndex: the column of sections or folders left of the work. */
@@ -20,6 +21,8 @@ const MEASURES = { details: 'max-w-216', question: 'mx-auto max-w-168' };
 /** The frame of a screen: the top strip and, under it, the work, which scrolls. */
 export function Page({ index, strip, measure, className, children }: PageProps) {
   const inset = index ? 'pr-7 pl-5' : 'pr-7 pl-8';
+  const viewport = useRef<HTMLDivElement>(null);
+  useKeptScroll(viewport);
   return (
     <div className="flex min-h-0 flex-1">
       {index}
@@ -28,7 +31,7 @@ export function Page({ index, strip, measure, className, children }: PageProps) 
           {strip}
         </div>
         {/* The padding on top keeps the focus ring of the heading's action whole. */}
-        <ScrollArea className="flex-1" viewportClassName={cn('pt-1 pb-6', inset)}>
+        <ScrollArea className="flex-1" viewportRef={viewport} viewportClassName={cn('pt-1 pb-6', inset)}>
           <main className={cn(measure && MEASURES[measure], className)}>{children}</main>
         </ScrollArea>
       </div>

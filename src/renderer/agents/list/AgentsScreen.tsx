@@ -16,6 +16,7 @@ import { Page, PageHeading } from '#renderer/ui/Page.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import { directChatPath } from '../directChat.ts';
 import { agentPath } from '../parts.tsx';
 import { AgentListTable, type ListedAgent } from './AgentListTable.tsx';
@@ -24,7 +25,7 @@ import { AgentListTable, type ListedAgent } from './AgentListTable.tsx';
 export function AgentsScreen() {
   useSetPageContext('agents');
   const [params] = useSearchParams();
-  const [query, setQuery] = useState('');
+  const [query, setQuery] = useKeptState('search', '');
   const list = api.agents.list.useQuery({ workspaceId: useActiveProjectId() }, { staleTime: 0 });
   const { actions, dialogs } = useAgentActions();
 

@@ -35,11 +35,10 @@ export function LibraryKnowledge() {
 }
 
 function LibraryKnowledgeDoc({ docId }: { docId: string }) {
-  const { go } = useLibraryPlace();
+  const { leaveDoc: back } = useLibraryPlace();
   const { vaults } = useFolders();
   const listed = api.knowledgeDocs.list.useQuery({ workspaceId: useActiveProjectId() }, { staleTime: 0 });
   const doc = listed.data?.find(({ id }) => id === docId);
-  const back = () => go({ doc: null });
   // Undefined until the chat is first asked for. It takes the place of the details.
   const [isChatShown, showChat] = useState<boolean>();
 

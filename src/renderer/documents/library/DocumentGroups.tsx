@@ -10,6 +10,7 @@ import {
   type RefObject,
 } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
+import { useKeptScroll } from '#renderer/ui/wayBack.ts';
 import { DocRow, DocTile, ROW_COLUMNS } from './DocTile.tsx';
 import { useDocumentActions } from './documentActions.ts';
 import { makerOf, typeLabel, type DocumentGroup, type ListedDocument } from './documentList.ts';
@@ -50,6 +51,8 @@ export function DocumentGroups({ groups, asTiles, showFolder, now, revealedId }:
     estimateSize: (index) => HEIGHTS[lines[index]?.heading ? 'heading' : asTiles ? 'tiles' : 'row'],
     overscan: asTiles ? 2 : 6,
   });
+
+  useKeptScroll(scroller);
 
   const reveal = useEffectEvent(() => {
     const index = lines.findIndex(({ docs }) => docs.some(({ id }) => id === revealedId));

@@ -1,5 +1,5 @@
 import { ChevronDown, FileText, LayoutGrid, List, SearchX } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { DatasetsPanel } from '#renderer/knowledge/datasets/DatasetsPanel.tsx';
@@ -18,6 +18,7 @@ import { optionsOf, type SelectOption } from '#renderer/ui/Select.tsx';
 import { TabPanel, Tabs } from '#renderer/ui/Tabs.tsx';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import { useDocumentActions } from './documentActions.ts';
 import { DocumentGroups } from './DocumentGroups.tsx';
 import {
@@ -56,8 +57,8 @@ export function DocumentsView({ revealedId }: { revealedId?: string }) {
   const datasets = api.datasets.listAll.useQuery({ workspaceId }).data;
   const now = useMinute();
   const { groupBy, asTiles } = useLayout();
-  const [mode, setMode] = useState<'documents' | 'data'>('documents');
-  const [chosen, setFilter] = useState(NO_FILTER);
+  const [mode, setMode] = useKeptState<'documents' | 'data'>('tab', 'documents');
+  const [chosen, setFilter] = useKeptState('filter', NO_FILTER);
   // The chosen folder may have been renamed or deleted since.
   const folder = folderPaths.find((path) => path === chosen.folder) ?? null;
   const filter = useMemo(() => ({ ...chosen, folder }), [chosen, folder]);

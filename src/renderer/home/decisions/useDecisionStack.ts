@@ -1,8 +1,9 @@
 import { keepPreviousData } from '@tanstack/react-query';
-import { useCallback, useState } from 'react';
+import { useCallback } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 
 const HOUR_MS = 3_600_000;
 const SHOWN_BACK_MS = 72 * HOUR_MS;
@@ -19,7 +20,7 @@ export function useDecisionStack({ complete = false }: { complete?: boolean } = 
   const utils = api.useUtils();
   // A page that stays open for days must not go on with what was new on its first.
   const since = stackStart(useMinute());
-  const [showAll, setShowAll] = useState(false);
+  const [showAll, setShowAll] = useKeptState('all decisions', false);
   const { data, isLoading, error } = api.home.decisionStack.useQuery(
     { workspaceId, since, ...((showAll || complete) && { cap: WHOLE_STACK }) },
     { refetchInterval: POLL_MS, refetchOnMount: 'always', placeholderData: keepPreviousData },

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode } from 'react';
 import { greetingFor } from '#renderer/chat/standalone/greetingFor.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
@@ -8,6 +8,7 @@ import { ScrollArea } from '#renderer/ui/ScrollArea.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import { usePart } from '#renderer/ui/usePart.ts';
+import { useKeptScroll, useKeptState } from '#renderer/ui/wayBack.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import { countWaitingAgents, isAgentWaiting } from '#shared/home/index.ts';
 import { ComposeBar } from '../compose/ComposeBar.tsx';
@@ -25,10 +26,12 @@ const loadLauncherTabs = async () => (await import('../launcher/HomeLauncherTabs
 export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
   useSetPageContext('home');
   const surface = useHomeSurface(useActiveProjectId());
-  const [filter, setFilter] = useState(defaultFeedFilter);
+  const [filter, setFilter] = useKeptState('filter', defaultFeedFilter);
   const greeting = greetingFor(new Date(useMinute()));
   const { data: LauncherTabs } = usePart('home launcher', loadLauncherTabs);
   const isNarrow = useMediaQuery('(width < 68.75rem)');
+  const viewport = useRef<HTMLDivElement>(null);
+  useKeptScroll(viewport);
   const { stack, all, few, isReady } = surface;
   const waiting = (stack.data?.cards ?? []).filter(isAgentWaiting);
   const heading = homeHeading(waiting) ?? greeting;
@@ -63,6 +66,7 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
           <ScrollArea
             // What scrolls away under the compose bar fades instead of being cut.
             className="flex-1 mask-b-from-[calc(100%-1.25rem)]"
+            viewportRef={viewport}
             viewportClassName="pt-1.5 pr-7 pb-6 pl-8 wide:pr-0"
           >
             <main>

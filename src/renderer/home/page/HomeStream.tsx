@@ -1,10 +1,11 @@
 import { ArrowUp } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { Link } from 'react-router';
 import { Button } from '#renderer/ui/Button.tsx';
 import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import { isAgentWaiting } from '#shared/home/index.ts';
 import {
@@ -34,9 +35,9 @@ interface HomeStreamProps {
 export function HomeStream({ surface, filter, onFilter }: HomeStreamProps) {
   const { stack, feed, few, all, parked, isReady, error, retry, DecisionCardView, FeedStream } = surface;
   const { showAll, setShowAll } = stack;
-  const [category, setCategory] = useState<StreamCategory | null>(null);
-  const [openKey, setOpenKey] = useState<string | null>(null);
-  const [isFoldOpen, setIsFoldOpen] = useState(false);
+  const [category, setCategory] = useKeptState<StreamCategory | null>('category', null);
+  const [openKey, setOpenKey] = useKeptState<string | null>('open card', null);
+  const [isFoldOpen, setIsFoldOpen] = useKeptState('fold', false);
   const hand = useHand();
 
   // A search and a category look through everything, not through the few that are shown.

@@ -12,6 +12,7 @@ import { ErrorState } from '#renderer/ui/ErrorState.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import { KNOWLEDGE_FOLDERS } from '#shared/knowledge/knowledgeDocs.ts';
 import { AddKnowledgeModal } from './add/AddKnowledgeModal.tsx';
 import type { CreatedItem } from './add/useAdding.ts';
@@ -195,7 +196,7 @@ const ROWS_IN_VIEW = 25;
 
 /** A connected folder can hold thousands of notes, which are drawn as they are asked for. */
 export function useFirstRows<Row>(rows: readonly Row[]): [Row[], ReactNode] {
-  const [limit, setLimit] = useState(ROWS_AT_ONCE);
+  const [limit, setLimit] = useKeptState('rows shown', ROWS_AT_ONCE);
   const more = rows.length > limit && (
     <Button variant="quiet" size="sm" className="m-2" onClick={() => setLimit(limit + ROWS_AT_ONCE)}>
       Show more

@@ -1,5 +1,5 @@
 import { BookOpen, Ellipsis, Globe, Pause, Play, Share2, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -7,6 +7,7 @@ import { Menu, MenuItem, MenuSeparator } from '#renderer/ui/Menu.tsx';
 import { RelativeTime } from '#renderer/ui/RelativeTime.tsx';
 import { optionsOf, Select } from '#renderer/ui/Select.tsx';
 import { Table, Td, Th } from '#renderer/ui/Table.tsx';
+import { useKeptScroll, useKeptState } from '#renderer/ui/wayBack.ts';
 import { useDeleteItem, useKnowledgeShare, useUpdateDoc } from './docActions.tsx';
 import { LibraryFrame, useFirstRows } from './LibraryFrame.tsx';
 import {
@@ -28,9 +29,9 @@ const WHEN_WIDE = '@max-2xl:hidden';
 /** The documents of a place as a table. */
 export function LibraryKnowledgeList() {
   const { go } = useLibraryPlace();
-  const [search, setSearch] = useState('');
-  const [scope, setScope] = useState('any');
-  const [sort, setSort] = useState<'updated' | 'az'>('updated');
+  const [search, setSearch] = useKeptState('search', '');
+  const [scope, setScope] = useKeptState('scope', 'any');
+  const [sort, setSort] = useKeptState<'updated' | 'az'>('order', 'updated');
   const { listed, docs } = useDocsOfPlace(search);
   const programNames = useProgramNames();
   const update = useUpdateDoc();
@@ -50,6 +51,9 @@ export function LibraryKnowledgeList() {
   // A column that has nothing to say of any document is no help in telling them apart.
   const hasScopes = docs.some(({ applicability }) => applicability?.scopeKey);
   const hasUses = docs.some(({ usageCount }) => usageCount > 0);
+
+  const scroller = useRef<HTMLDivElement>(null);
+  useKeptScroll(scroller);
 
   return (
     <LibraryFrame search={search} onSearch={setSearch} listed={listed} count={docs.length}>
@@ -71,7 +75,7 @@ export function LibraryKnowledgeList() {
           onValueChange={setSort}
         />
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
         <Table>
           <thead>
             <tr>

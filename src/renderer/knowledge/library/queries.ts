@@ -1,8 +1,9 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { useDeferredValue, useMemo } from 'react';
-import { useSearchParams } from 'react-router';
+import { useLocation, useNavigate, useSearchParams } from 'react-router';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { READ_AHEAD_MS } from '#renderer/shell/screens.ts';
+import { placeBefore } from '#renderer/shell/shownPlaces.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
 import { inSelection, parseSelectionKey, type ProgramNames } from './model.ts';
 
@@ -25,19 +26,28 @@ export function useRefreshLibrary(): () => Promise<unknown> {
 /** The chosen folder and document stand in the address, so that the way back leads to them. */
 export function useLibraryPlace() {
   const [params, setParams] = useSearchParams();
-  const go = (changes: Partial<Record<'folder' | 'doc' | 'view', string | null>>, replace = false) => {
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+  const changed = (changes: Partial<Record<'folder' | 'doc' | 'view', string | null>>) => {
     const next = new URLSearchParams(params);
     for (const [name, value] of Object.entries(changes)) {
       if (value) next.set(name, value);
       else next.delete(name);
     }
-    setParams(next, { replace });
+    return next;
   };
+  const go = (changes: Parameters<typeof changed>[0], replace = false) =>
+    setParams(changed(changes), { replace });
   return {
     selection: parseSelectionKey(params.get('folder') ?? ''),
     docId: params.get('doc'),
     view: params.get('view'),
     go,
+    leaveDoc() {
+      const list = changed({ doc: null });
+      if (placeBefore() === pathname + (list.size > 0 ? `?${list}` : '')) void navigate(-1);
+      else setParams(list);
+    },
   };
 }
 

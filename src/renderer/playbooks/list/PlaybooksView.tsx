@@ -13,6 +13,7 @@ import { LoadingRows } from '#renderer/ui/LoadingRows.tsx';
 import { PageGroup } from '#renderer/ui/Page.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import { OPEN_STATES } from '#shared/schemas/authoringSession.ts';
 import { isUnattendedTrigger } from '#shared/schemas/triggerConfig.ts';
 import { NEW_WORKFLOW } from '../authoring/draftPlacement.ts';
@@ -113,9 +114,10 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
   const { handleRunPlaybook, runMenuDisabled, dialogs } = useListRun(workspaceId);
   const { menuOf, dialog } = usePlaybookActions();
   const setupActions = useSetupActions(workspaceId);
-  const [search, setSearch] = useState('');
-  const [filter, setFilter] = useState<(typeof FILTERS)[number]>(ALL);
-  const [shown, setShown] = useState(PAGE);
+  const [search, setSearch] = useKeptState('search', '');
+  const [filterAt, setFilterAt] = useKeptState('filter', 0);
+  const filter = FILTERS[filterAt] ?? ALL;
+  const [shown, setShown] = useKeptState('shown', PAGE);
   const [viewMode, setViewMode] = useState(() => localStorage.getItem(VIEW_MODE_KEY) ?? 'cards');
 
   const words = search.toLowerCase().split(/\s+/);
@@ -199,12 +201,12 @@ function Workflows({ workspaceId, all, setups }: WorkflowsProps) {
   return (
     <>
       <div className="mb-3 flex flex-wrap items-center gap-1">
-        {FILTERS.map((one) => (
+        {FILTERS.map((one, at) => (
           <Chip
             key={one.label}
             on={one === filter}
             count={found.filter(one.holds).length + setupsUnder(one).length}
-            onClick={() => setFilter(one)}
+            onClick={() => setFilterAt(at)}
           >
             {one.label}
           </Chip>

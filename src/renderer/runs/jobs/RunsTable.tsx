@@ -39,6 +39,7 @@ import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { Table, Td, Th } from '#renderer/ui/Table.tsx';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import { formatCredits } from '#shared/schemas/credits.ts';
 import { ACTIVE_RUN_STATUSES, FAILED_RUN_STATUSES, hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { useRefreshRuns } from '../useRefreshRuns.ts';
@@ -82,8 +83,11 @@ interface RunsTableProps {
 
 export function RunsTable({ playbookId, basePath, except, ...menu }: RunsTableProps) {
   const workspaceId = useActiveProjectId();
-  const [limit, setLimit] = useState(RUNS_PAGE);
-  const [sort, setSort] = useState({ by: 'Started' as keyof typeof SORT_VALUES, descending: true });
+  const [limit, setLimit] = useKeptState('runs shown', RUNS_PAGE);
+  const [sort, setSort] = useKeptState('order', {
+    by: 'Started' as keyof typeof SORT_VALUES,
+    descending: true,
+  });
   const { data, error, refetch, isPlaceholderData } = api.runs.list.useQuery(
     { workspaceId, playbookId, limit },
     { ...LIST_POLL, placeholderData: limit > RUNS_PAGE ? keepPreviousData : undefined },

@@ -13,6 +13,7 @@ import { Page, PageGroup, PageHeading } from '#renderer/ui/Page.tsx';
 import { SearchField } from '#renderer/ui/SearchField.tsx';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
 import { TabPanel, Tabs } from '#renderer/ui/Tabs.tsx';
+import { useKeptState } from '#renderer/ui/wayBack.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { waitKindOf } from '#shared/schemas/chatStream.ts';
 import { InProgressRow, needsOwner, WaitingRow, type ShownRun } from '../jobs/rows.tsx';
@@ -55,7 +56,7 @@ export function TasksRedirect() {
 /** What the address asks for holds until the owner chooses something else. */
 function useScope() {
   const [params, setParams] = useSearchParams();
-  const [chosen, setChosen] = useState<{ scope: Scope; selected: string | null }>({
+  const [chosen, setChosen] = useKeptState<{ scope: Scope; selected: string | null }>('tab', {
     scope: 'active',
     selected: null,
   });
@@ -87,7 +88,7 @@ export function OperationsView() {
   const workspaceId = useActiveProjectId();
   const navigate = useNavigate();
   const { scope, selected, choose } = useScope();
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useKeptState('search', '');
   const [isAdding, setIsAdding] = useState(false);
   const { data: pending = [] } = api.runs.listPending.useQuery({ workspaceId }, LIST_POLL);
   const newest = api.runs.list.useQuery({ workspaceId, limit: RUNS_PAGE }, LIST_POLL);
