@@ -36,6 +36,13 @@ export interface ProgramWorkView {
   news?: readonly { at: string; text: string }[];
 }
 
+export interface ModuleCheck {
+  at: string;
+  /** How much of what is open it has gone through, and how much of that waits for the owner. */
+  reviewed: number;
+  needYou: number;
+}
+
 export interface SourceWriteRequest {
   workspaceId: string;
   cardId: string;
@@ -80,8 +87,8 @@ export interface ProgramModule {
     reviewMore?: boolean;
   }): Promise<ProgramCycleSummary>;
   workView(workspaceId: string): ProgramWorkView;
-  /** When it last went through its source, and how much it has gone through. */
-  lastCheck?(workspaceId: string): { at: string; reviewed: number } | undefined;
+  /** When it last went through its source, and what came of it. */
+  lastCheck?(workspaceId: string): ModuleCheck | undefined;
   beforeSourceWrite?(write: SourceWriteRequest): SourceWriteGuard | undefined;
   /** Writes a reply from the owner's answers, where the module has asked the card's questions. */
   answeredReply?: {

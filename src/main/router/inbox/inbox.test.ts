@@ -25,11 +25,13 @@ import type { InboxSummaryEvent } from '#shared/inbox/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import type { Mail, NewMail } from '#tests/support/standIns/gmail/mailbox.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
+import { programsRouter } from '../programs/index.ts';
 import { inboxRouter } from './index.ts';
 
 useTestDatabase();
 const { gmail, models, receive, markRead } = useInbox();
 const inbox = inboxRouter.createCaller({});
+const programs = programsRouter.createCaller({});
 
 const row = (mail: Mail) => fresh(rowOf(mail));
 const on = (mail: Mail) => ({ rowId: row(mail).id });
@@ -64,6 +66,10 @@ it('shows a click’s check as running until its mail is on Work, and refuses ev
     firstRun: { phase: 'finished', message: 'Reviewed all 1 unread email: 1 needs you.' },
   });
   expect((await inbox.email(on(mail))).text).toBe('Could you make us a new sign?');
+  expect((await programs.indexSummary({ workspaceId: WORKSPACE }))[INBOX_PROGRAM_ID]).toMatchObject({
+    lastReview: { reviewed: 1 },
+    attention: { label: '1 to review' },
+  });
 
   setProgramFlag(WORKSPACE, 'programs.inboxLedger', false);
   await expect(inbox.lineAction({ ...on(mail), action: 'archive' })).rejects.toMatchObject({

@@ -97,8 +97,10 @@ export const registerInboxProgram = (): (() => void) =>
     runCycle: runInboxCycle,
     workView: inboxProgramWorkView,
     lastCheck(workspaceId) {
-      const { lastSyncAt: at, onWork = 0, unsorted = 0 } = inboxLedgerHealth(workspaceId) ?? {};
-      return at ? { at, reviewed: onWork - unsorted } : undefined;
+      const health = inboxLedgerHealth(workspaceId);
+      if (!health?.lastSyncAt) return undefined;
+      const { lastSyncAt: at, onWork, unsorted, needYou } = health;
+      return { at, reviewed: onWork - unsorted, needYou };
     },
     beforeSourceWrite: inboxBeforeSourceWrite,
     answeredReply: answeredInboxReply,

@@ -20,7 +20,11 @@ import { ACTIVE_RUN_STATUSES } from '#shared/schemas/runStatus.ts';
 import { RunStatusSchema } from '#shared/schemas/workflowRun.ts';
 import { cardField, cardsOf } from '../../cards/store/records.ts';
 import { isProgramPaused, readProgramCharterRow } from '../../definitions/charterRow.ts';
-import { programModule, registeredProgramModules } from '../../definitions/programModules.ts';
+import {
+  programModule,
+  registeredProgramModules,
+  type ModuleCheck,
+} from '../../definitions/programModules.ts';
 import { programForRoomSession } from '../../definitions/roomBinding.ts';
 import { getRoomBackground } from '../../jobs/background/view.ts';
 import { listProgramRoomResponsibilities } from '../../jobs/jobStatus.ts';
@@ -157,12 +161,14 @@ type Review = ProgramIndexEntry['lastReview'];
 
 /** The newest review by an agent, or the last check of the program's own module. */
 function lastReviewOf(
-  workspaceId: string,
-  { id, workContract }: ProgramDefinition,
+  { workContract }: ProgramDefinition,
+  check: ModuleCheck | undefined,
   session: ProgramWorkSession | undefined,
 ): Review {
-  const check = programModule(workspaceId, id)?.lastCheck?.(workspaceId);
-  if (check) return { ...check, sourceLabel: workContract?.sourceLabel ?? '', status: 'completed' };
+  if (check) {
+    const { at, reviewed } = check;
+    return { at, reviewed, sourceLabel: workContract?.sourceLabel ?? '', status: 'completed' };
+  }
   if (!session) return null;
   const { completedAt, startedAt, sourceLabel, status, coverage } = session;
   return { at: completedAt ?? startedAt, sourceLabel, status, reviewed: coverage.reviewed };
@@ -206,7 +212,8 @@ function entryFor(
     kind === 'work'
       ? guarded(id, () => recentSessions(workspaceId, id).take(1).toArray()[0]?.session)
       : undefined;
-  const lastReview = guarded(id, () => lastReviewOf(workspaceId, program, review)) ?? null;
+  const check = guarded(id, () => programModule(workspaceId, id)?.lastCheck?.(workspaceId)) ?? undefined;
+  const lastReview = lastReviewOf(program, check, review);
   // A room that reviews a source may have been given only single tasks so far.
   const room = kind === 'pipeline' || review ? undefined : tally;
 
@@ -241,7 +248,7 @@ function entryFor(
     attention: attentionOf(
       gates,
       review ? programWorkDeliverableProgress(review).remaining : 0,
-      room?.toReview ?? 0,
+      room?.toReview || check?.needYou || 0,
     ),
   };
 }

@@ -2,6 +2,7 @@
 import { X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { dayLabel } from '#renderer/cards/senders/senderDisplay.ts';
+import { WATCHED } from '#renderer/rooms/details/paneParts.tsx';
 import { useRoom } from '#renderer/rooms/screen/roomContext.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -61,7 +62,8 @@ export function WorkHeader({ work, children, note }: WorkHeaderProps) {
   const [showsLearned, setShowsLearned] = useState(false);
   const learned = api.inbox.learned.useQuery({ workspaceId }).data;
   const autoImages = api.inbox.autoImages.useQuery({ workspaceId }).data;
-  const background = api.programs.roomBackground.useQuery(key).data;
+  // The first look at a mailbox switches its checks on.
+  const background = api.programs.roomBackground.useQuery(key, WATCHED).data;
   const reviewNext = api.inbox.reviewNext.useMutation({
     onError: toastError,
     onSettled: () => inbox.work.invalidate(),
