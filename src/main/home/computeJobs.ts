@@ -39,7 +39,7 @@ export interface Job {
 }
 
 const triggerLabel: Record<Hook['type'], string> = {
-  manual: 'On request',
+  manual: 'On demand',
   schedule: 'On a schedule',
   event: 'On an event',
   chat: 'From a chat',

@@ -86,7 +86,7 @@ export function AttentionJobRow({ id, name, triggerLabel, reason }: AttentionJob
 
 /** "Mondays at 8:00 AM · Next run Mon, Jan 4, 8:00 AM". */
 export const whenItRuns = (trigger: Job['trigger']): string =>
-  [trigger?.label ?? 'On request', trigger?.nextRunAt && nextRunInWords(trigger.nextRunAt)]
+  [trigger?.label ?? 'On demand', trigger?.nextRunAt && nextRunInWords(trigger.nextRunAt)]
     .filter(Boolean)
     .join(' · ');
 
