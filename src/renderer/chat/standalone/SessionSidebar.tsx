@@ -8,7 +8,7 @@ import {
   Trash2,
   Workflow,
 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { useWaitingChats } from '#renderer/shell/useWaitingChats.ts';
 import { Button } from '#renderer/ui/Button.tsx';
@@ -35,11 +35,19 @@ interface SessionSidebarProps {
 /** The chats, the last one used first. */
 export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSidebarProps) {
   const chat = useChatSessionContext();
-  const { sessions, sessionsLoading, setActiveSessionId } = chat;
+  const { sessions, sessionsLoading, activeSessionId, setActiveSessionId } = chat;
   const waiting = useWaitingChats();
   useMinute();
   const [deleted, setDeleted] = useState<ListedSession>();
-  const [drawn, setDrawn] = useState(DRAWN);
+  const [asked, setAsked] = useState(DRAWN);
+  const list = useRef<HTMLDivElement>(null);
+  const activeAt = sessions.findIndex(({ id }) => id === activeSessionId);
+  const drawn = Math.max(asked, activeAt + 1);
+  const isListed = activeAt >= 0;
+  // Whoever comes back to an older chat finds it in the list, too.
+  useEffect(() => {
+    if (isListed) list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [isListed, activeSessionId]);
   const navigate = useNavigate();
   const open = ({ id, authoringSessionId }: ListedSession) => {
     // The planner answers beside the workflow that it sets up.
@@ -82,7 +90,7 @@ export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSid
           </MenuItem>
         </Menu>
       </header>
-      <ScrollArea className="flex-1" viewportClassName="pr-1 pb-4 pl-4">
+      <ScrollArea className="flex-1" viewportRef={list} viewportClassName="pr-1 pb-4 pl-4">
         {sessionsLoading && sessions.length === 0 && (
           <div role="status" aria-label="Loading chat sessions" className="space-y-2 px-2 pt-4">
             <div className="h-3.5 animate-pulse rounded-1 bg-line" />
@@ -108,7 +116,7 @@ export function SessionSidebar({ onBack, onSessionClick, onNewChat }: SessionSid
           </section>
         ))}
         {sessions.length > drawn && (
-          <Button variant="quiet" size="sm" className="mt-2" onClick={() => setDrawn(drawn + DRAWN)}>
+          <Button variant="quiet" size="sm" className="mt-2" onClick={() => setAsked(drawn + DRAWN)}>
             Show older chats
           </Button>
         )}
