@@ -159,9 +159,11 @@ export function SenderSection({
   children: ReactNode;
 }) {
   return (
-    <section className="border-t border-line first:border-t-0 [&>h3+*]:border-t-0">
+    // What it was opened for may not be there yet, or not any more.
+    <section className="border-t border-line first:border-t-0 has-[>h3+:empty:last-child]:hidden [&>h3+*]:border-t-0">
       <h3 className="-mb-1 px-4 pt-3 text-small font-semibold text-ink-2">
-        {title} · {count}
+        {title}
+        {count > 0 && ` · ${count}`}
       </h3>
       {children}
     </section>

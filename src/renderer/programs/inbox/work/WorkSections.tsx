@@ -81,7 +81,7 @@ export function WorkSections({ list, inserts, isWanted, renderSender }: WorkSect
           .map((card) => <Fragment key={`sender:${card.senderKey}`}>{renderSender(card)}</Fragment>);
         for (const { id, place, node } of inserts.filter((insert) => insert.place.section === section)) {
           const row = (
-            <div key={id} className="border-t border-line px-4 py-1">
+            <div key={id} className="border-t border-line px-4 py-1 empty:hidden">
               {node}
             </div>
           );
