@@ -14,7 +14,6 @@ import {
   READS_MODE_VALUE,
   readsMode,
   SCHEDULE_LABEL,
-  docScope,
   scopeLabel,
   subtitle,
   treatsAs,
@@ -122,7 +121,7 @@ function DocRows({ doc, isFull }: { doc: ListedDoc; isFull: boolean }) {
     onError: toastError,
     onSettled: useRefreshLibrary(),
   });
-  const scope = applicability?.scopeKey ?? (docScope(doc).kind === 'all' ? '*' : 'none');
+  const scope = applicability?.scopeKey ?? 'none';
   const setScope = (scopeKey: string) => {
     if (scopeKey === 'none' || scopeKey === scope) return;
     change.mutate({

@@ -12,6 +12,7 @@ import { useDocEditor } from './docEditorSlot.ts';
 import { LibraryFrame, TabbedSheet, useFirstRows } from './LibraryFrame.tsx';
 import {
   docScope,
+  scopeLabel,
   factsOf,
   folderLabel,
   READS_LABEL,
@@ -132,7 +133,7 @@ const activationBadge = {
 function scopeBadge(doc: ListedDoc, programNames: ProgramNames): string | undefined {
   const scope = docScope(doc);
   if (scope.kind === 'program') return programNames.get(scope.programId) ?? (scope.programId || 'Room');
-  return scope.kind === 'all' ? 'All rooms' : undefined;
+  return scope.kind === 'all' ? scopeLabel(doc, programNames) : undefined;
 }
 
 interface ItemRowProps {

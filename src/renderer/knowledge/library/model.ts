@@ -48,7 +48,8 @@ export function docScope(doc: ListedDoc) {
 export function scopeLabel(doc: ListedDoc, programNames: ProgramNames): string {
   const scope = docScope(doc);
   if (scope.kind === 'program') return programNames.get(scope.programId) ?? 'A removed room';
-  return scope.kind === 'all' ? 'All rooms' : 'No room';
+  if (scope.kind === 'none') return 'No room';
+  return doc.applicability?.scopeKey ? 'All rooms' : 'Every agent';
 }
 
 export const SCHEDULE_LABEL = { manual: 'syncs when you ask', daily: 'syncs daily', weekly: 'syncs weekly' };
