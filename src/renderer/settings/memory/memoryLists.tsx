@@ -43,7 +43,7 @@ export function MemoryRow({ label, text, on, onClick, mark }: MemoryRowProps) {
         <span title={label} className="line-clamp-2 font-semibold wrap-anywhere">
           {label}
         </span>
-        <span title={text} className="truncate text-small text-ink-2">
+        <span title={text} className="line-clamp-2 text-small wrap-anywhere text-ink-2">
           {text}
         </span>
       </span>
