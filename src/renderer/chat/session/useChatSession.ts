@@ -98,7 +98,7 @@ export function useChatSession({
     reread: (sessionId) => void reread(sessionId),
   });
 
-  const { data: stored } = api.chat.getMessages.useQuery(
+  const { data: stored, isLoading: isReadingMessages } = api.chat.getMessages.useQuery(
     { sessionId: activeSessionId ?? '' },
     {
       enabled: activeSessionId !== null && !roomGatesOnly,
@@ -192,6 +192,8 @@ export function useChatSession({
     isPinned: pinnedSessionId !== undefined,
     messages,
     messagesLoading: activeSessionId !== null && stored === undefined,
+    /** Unlike `messagesLoading`, it ends also when they cannot be read. */
+    isReadingMessages,
     /** From a send until there is something of it to see. */
     launching: sending.launching && !sending.isRouting && !isStreaming && messages.length === 0,
 

@@ -472,6 +472,36 @@ it('answers a question that was open before a reload, and gives it back when tha
   });
 });
 
+it('draws an open question once, where it stays, and also when nothing else of its chat can be read', async () => {
+  const panel = { type: 'ui_panel', panelType: 'made_up', inputId: 'q1', props: {}, blocking: true };
+  const read = Promise.withResolvers<unknown[]>();
+  const { screen, main } = await openChat({
+    'chat.listSessions': () => [session, { ...session, id: 's2', title: 'Van insurance' }],
+    'chat.getMessages': () => read.promise,
+    'chat.getStreamReplay': () => ({ ...running, pendingPanel: panel }),
+  });
+  const drawn = new Set<Element>();
+  const note = () =>
+    document.querySelectorAll('[data-slot=chat-card-actions]').forEach((one) => drawn.add(one));
+  const observer = new MutationObserver(note);
+  observer.observe(document.body, { childList: true, subtree: true });
+  await expect.element(screen.getByRole('button', { name: 'Stop' })).toBeVisible();
+  note();
+  read.resolve([message('m0', 'user', 'Who is late?')]);
+  const dismiss = screen.getByRole('button', { name: 'Dismiss' });
+  await expect.element(dismiss).toBeVisible();
+  await expect.element(screen.getByRole('log')).toMatchTextContent(/Who is late\?/);
+  observer.disconnect();
+  expect(drawn.size).toBe(1);
+
+  main.answer('chat.getMessages', () => {
+    throw new Error('Not now');
+  });
+  await screen.getByRole('button', { name: /Van insurance(?!:)/ }).click();
+  await expect.element(screen.getByText('Who is late?')).not.toBeInTheDocument();
+  await expect.element(dismiss).toBeVisible();
+});
+
 it('takes what is typed in the message box for the answer to an open question, and loses none', async () => {
   const props = { question: 'When do they open?' };
   const panel = { type: 'ui_panel', panelType: 'ask_user', inputId: 'q1', props, blocking: true };

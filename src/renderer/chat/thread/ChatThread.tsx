@@ -52,13 +52,17 @@ export function ChatThread({
     chat,
     ({ traceState, streamingText }) => traceState.narration.length > 0 || streamingText !== '',
   );
-  const isReplyComing = useReplyShown({
+  // Before what stands above it, a question would be drawn in one place and then anew in another, and whoever was about
+  // to answer it would press beside it.
+  const isPlaceKnown = !chat.isReadingMessages || messages.length > 0;
+  const isReplyShown = useReplyShown({
     // A build reports no text: what there is was the planner's, and stands among the messages by now.
     isActive: isStreaming || isRouting || (compileAgentActive && !hasText),
     hasText,
     messages,
     messagesLoading,
   });
+  const isReplyComing = isPlaceKnown && isReplyShown;
   const { rows, queued } = useMemo(() => {
     const arranged = arrangeMessages(
       messages,
@@ -155,7 +159,7 @@ export function ChatThread({
               );
             })}
           </div>
-          {!isReplyComing && pendingPanel && (
+          {isPlaceKnown && !isReplyComing && pendingPanel && (
             <div className="px-5">
               <PanelInThread chat={chat} />
             </div>
