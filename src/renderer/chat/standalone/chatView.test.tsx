@@ -556,6 +556,28 @@ it('opens a form from the composer and sends what was filled in', async () => {
   );
 });
 
+it('leaves a form under the hands of the owner when the reply above it ends', async () => {
+  const ended = Promise.withResolvers<unknown>();
+  const { screen, main, field } = await openChat({
+    'chat.getMessages': () => [message('m1', 'user', 'Who is late?')],
+    'chat.getStreamReplay': () => running,
+    'chat.onEvent': () => ended.promise,
+  });
+  await expect.element(screen.getByRole('button', { name: 'Stop' })).toBeVisible();
+  await field.fill('/todo');
+  await userEvent.keyboard('{Enter}');
+  const notes = screen.getByRole('textbox', { name: /^Details/ });
+  await notes.fill('Red');
+  main.answer('chat.getMessages', () => [
+    message('m1', 'user', 'Who is late?'),
+    message('m2', 'assistant', 'Four.'),
+  ]);
+  ended.resolve({ sequence: 4, event: { type: 'complete', result: '' } });
+  await expect.element(screen.getByText('Four.')).toBeVisible();
+  await userEvent.keyboard(' vinyl');
+  await expect.element(notes).toHaveValue('Red vinyl');
+});
+
 it('gives a form back that could not be carried out', async () => {
   const { screen, field } = await openChat({
     'todos.create': () => Promise.reject(new Error('The disk is full.')),

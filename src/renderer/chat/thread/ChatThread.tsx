@@ -63,6 +63,8 @@ export function ChatThread({
     messagesLoading,
   });
   const isReplyComing = isPlaceKnown && isReplyShown;
+  // A form of the owner's own is no part of the reply, and stays under his hands when that ends.
+  const isAskedInReply = isReplyComing && !pendingPanel?.local;
   const { rows, queued } = useMemo(() => {
     const arranged = arrangeMessages(
       messages,
@@ -77,7 +79,7 @@ export function ChatThread({
     isRouting,
     thinkingPhase: chat.thinkingPhase,
     agentName: chat.routedAgentName,
-    panel: <PanelInThread chat={chat} />,
+    panel: isAskedInReply && <PanelInThread chat={chat} />,
   };
 
   const lastSaid = rows.findLast(({ notSent }) => !notSent);
@@ -159,7 +161,7 @@ export function ChatThread({
               );
             })}
           </div>
-          {isPlaceKnown && !isReplyComing && pendingPanel && (
+          {isPlaceKnown && !isAskedInReply && pendingPanel && (
             <div className="px-5">
               <PanelInThread chat={chat} />
             </div>
