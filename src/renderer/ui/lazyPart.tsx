@@ -1,4 +1,4 @@
-import { lazy, useState, type ComponentType } from 'react';
+import { lazy, useEffect, useState, type ComponentType } from 'react';
 
 type Load = () => Promise<unknown>;
 
@@ -21,7 +21,7 @@ export function keepLoaded<Loaded>(load: () => Promise<Loaded>): () => Promise<L
  */
 export function lazyPart<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-): ComponentType<Props> & { load: Load } {
+): ComponentType<Props> & { load: Load; useLoaded: () => boolean | undefined } {
   let loaded: ComponentType<Props> | undefined;
   const loadOnce = async () => ({ default: (loaded ??= await load()) });
   loadAhead(loadOnce);
@@ -31,5 +31,20 @@ export function lazyPart<Props extends object>(
     const [Part] = useState<ComponentType<Props>>(() => loaded ?? Later);
     return <Part {...props} />;
   }
-  return Object.assign(LazyPart, { load: loadOnce });
+  /** Whether it can be drawn now: undefined while it loads, false when that has failed. */
+  function useLoaded(): boolean | undefined {
+    const [isLoaded, setLoaded] = useState(loaded ? true : undefined);
+    useEffect(() => {
+      if (isLoaded !== undefined) return undefined;
+      let isLeft = false;
+      const end = (hasLoaded: boolean) => !isLeft && setLoaded(hasLoaded);
+      loadOnce().then(
+        () => end(true),
+        () => end(false),
+      );
+      return () => void (isLeft = true);
+    }, [isLoaded]);
+    return isLoaded;
+  }
+  return Object.assign(LazyPart, { load: loadOnce, useLoaded });
 }

@@ -1,11 +1,11 @@
-import { Component, memo, Suspense, type ReactNode } from 'react';
+import { Component, memo, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { lazyPart } from '#renderer/ui/lazyPart.tsx';
 import type { MarkdownVariant } from './markdownElements.tsx';
 
 const MarkdownBody = lazyPart(async () => (await import('./MarkdownBody.tsx')).MarkdownBody);
 /** For a place that must not change its height once it is drawn. */
-export const loadMarkdownBody = MarkdownBody.load;
+export const { load: loadMarkdownBody, useLoaded: useMarkdownLoaded } = MarkdownBody;
 
 interface MarkdownContentProps {
   content: string;
@@ -23,10 +23,12 @@ export const MarkdownContent = memo(function MarkdownContent({
   citationScopeId,
 }: MarkdownContentProps) {
   const text = stripInvokeTags(content);
+  // All texts of a page change at once, and not each when React gets to it.
+  const isLoaded = useMarkdownLoaded();
   return (
     <div className={cn('markdown-content min-w-0 wrap-anywhere', className)}>
       <OrPlainText text={text}>
-        <MarkdownBody text={text} variant={variant} scopeId={citationScopeId} />
+        {isLoaded && <MarkdownBody text={text} variant={variant} scopeId={citationScopeId} />}
       </OrPlainText>
     </div>
   );
@@ -53,8 +55,8 @@ class OrPlainText extends Component<OrPlainTextProps, OrPlainTextState> {
     last.hasFailed && text.startsWith(last.text) ? null : { text, hasFailed: false };
 
   override render() {
-    const plain = <p className="whitespace-pre-wrap">{this.props.text}</p>;
-    return this.state.hasFailed ? plain : <Suspense fallback={plain}>{this.props.children}</Suspense>;
+    const { text, children } = this.props;
+    return this.state.hasFailed || !children ? <p className="whitespace-pre-wrap">{text}</p> : children;
   }
 }
 

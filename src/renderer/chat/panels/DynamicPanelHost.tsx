@@ -3,6 +3,7 @@ import { createElement, useMemo, type ComponentType } from 'react';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Dialog } from '#renderer/ui/Dialog.tsx';
 import { textOf } from '#shared/isRecord.ts';
+import { useMarkdownLoaded } from '../markdown/MarkdownContent.tsx';
 import { RawValue } from '../results/RawValue.tsx';
 import type { ChatSession } from '../session/useChatSession.ts';
 import { ConfirmationPanel } from './approval/ConfirmationPanel.tsx';
@@ -39,6 +40,8 @@ export function DynamicPanelHost({
     [inputId, props, isOffRecord],
   );
   const panel = { ...handlers, props: shown };
+  // Its text would take another height as it comes, and move the answers away from the pointer.
+  if (useMarkdownLoaded() === undefined) return null;
   return Panel ? (
     <>
       {/* The next question of the same run takes the place of this one, and not its answer. */}
