@@ -1,3 +1,4 @@
+import { timestamp } from '#main/db/index.ts';
 import { eventBus, getKnowledgeFlag, unmarkOutsideText } from '#main/lib/index.ts';
 import { extractUserVoice } from '../extraction/claimExtractor.ts';
 import { EXTRACTED_TYPES, isProperNounName } from '../extraction/parseResult.ts';
@@ -62,7 +63,8 @@ export function createExchangeMemory(exchange: Exchange, { facts: told, outdated
     const kept =
       held.find((item) => memoryText(item) === statement) ??
       saved.find((item) => shareSaidIn(memoryText(item), statement) === 1);
-    if (kept && forbids) changeMemoryItem(kept.id, { forbids });
+    // Said anew, it also holds over what he has changed in a workflow or a paper meanwhile.
+    if (kept) changeMemoryItem(kept.id, { createdAt: toldAt ?? timestamp(), ...(forbids && { forbids }) });
     return !kept;
   });
   const newer = [...facts, ...saved.map((item) => ({ statement: memoryText(item), until: item.holdsUntil }))];

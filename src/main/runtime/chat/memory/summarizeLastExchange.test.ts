@@ -528,6 +528,16 @@ test('the newer word takes the place of the older, also where the model does not
   expect(memories()).toEqual([]);
 });
 
+test('what he tells anew is his newest word, since he may have written otherwise in between', async () => {
+  const old = { content: 'We close at 5 pm.', toldAt: '2026-12-28T08:00:00.000Z' };
+  const { id } = insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'manual', ...old });
+  await exchange('We do close at 5', ['Noted.'], [learning({ facts: ['We close at 5 pm.'] })]);
+  const [fact, ...others] = getDb().select().from(memoryItems).all();
+  expect(fact).toMatchObject({ id, enabled: true });
+  expect(fact!.createdAt > old.toldAt).toBe(true);
+  expect(others).toEqual([]);
+});
+
 test('what the owner answered in between is told with the exchange', async () => {
   const answer = 'Keep the day for Clara';
   useTool({ name: 'ask_user', execute: async () => ({ answer }) });
