@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
-import { getDb, runSteps, timestamp } from '#main/db/index.ts';
+import { getDb, playbooks, runSteps, timestamp } from '#main/db/index.ts';
 import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
+import { updatePlaybook } from '#main/runtime/index.ts';
 import { useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
@@ -97,6 +98,20 @@ test('what a job asks while nobody is there waits for its owner, and the work go
   expect(hasWorkReadOutside(next)).toBe(true);
   expect(writtenAlready(readRun(storeQueuedRun({ ...job, playbookId: 'other' }))!)).toBeUndefined();
 
+  // Meanwhile the owner has written the job anew, and what it does with his answer follows that.
+  const written = {
+    name: 'Answers',
+    instructions: 'Answer Ana.',
+    createdAt: timestamp(),
+    lastModified: timestamp(),
+  };
+  getDb()
+    .insert(playbooks)
+    .values({ ...written, id: job.playbookId, workspaceId: readRun(runId)!.workspaceId })
+    .run();
+  const instructions = 'Answer Ana by letter only.';
+  updatePlaybook({ id: job.playbookId, instructions }, { byOwner: true });
+
   models.reply('Told her.');
   retryStep(runId);
   const asked = await vi.waitUntil(() => readRun(runId)?.pendingInput, { timeout: 20_000 });
@@ -104,6 +119,7 @@ test('what a job asks while nobody is there waits for its owner, and the work go
   answerRun({ runId, inputId: String(asked.inputId), answer: '{"answer":"Yes, for 350"}' });
   await ended('completed');
   expect(JSON.stringify(models.requests.at(-1))).toContain('Yes, for 350');
+  expect(JSON.stringify(models.requests.at(-1))).toContain(instructions);
 });
 
 const TOOL = 'mcp_mail_send';

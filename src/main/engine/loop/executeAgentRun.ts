@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { getDb, timestamp } from '#main/db/index.ts';
 import { hasFoundNothing, summaryOfRun, withoutSummary } from '#main/feed/index.ts';
 import { observeCompletedRun, readObservedPlan } from '#main/oversight/index.ts';
-import { agentRuntime } from '#main/runtime/index.ts';
+import { agentRuntime, rewordedSince } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { messageOf } from '#shared/messageOf.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
@@ -212,11 +212,13 @@ What was held back for want of their approval was not done, and can be done now:
 const STILL_HOLDS = 'What you have read and written before still holds, so do not read it again.';
 const FRESH_FOR_MS = 24 * 60 * 60 * 1000;
 
-function whenOwnerIsBack(startTime: string, now: number): string {
+function whenOwnerIsBack({ startTime, playbookId }: RunRow, now: number): string {
   const began = new Date(startTime);
   const isFresh = now - began.getTime() < FRESH_FOR_MS;
   const since = `You began on ${began.toLocaleDateString('en-US', { dateStyle: 'full' })}. Look again at what may have changed since.`;
-  return `${OWNER_IS_BACK} ${isFresh ? STILL_HOLDS : since}`;
+  const reworded = playbookId && rewordedSince(playbookId, startTime);
+  const task = reworded ? `\nThey have changed the task since you began. It now reads:\n${reworded}` : '';
+  return `${OWNER_IS_BACK} ${isFresh ? STILL_HOLDS : since}${task}`;
 }
 
 /** The briefing, and the conversation that the agent goes on with when the step has worked before. */
@@ -225,7 +227,7 @@ function brief({ context, run, playbook, hosted, replayed }: Execution, { events
   const continuationHistory = buildContinuationHistory(text, events);
   const resumed = events.length > 0 && resumeBriefing(run.id, playbook, continuationHistory !== undefined);
   const isOwnerBack = mayWait(run) && events.some(wasHeldBack);
-  const back = isOwnerBack && whenOwnerIsBack(run.startTime, context.clock.now());
+  const back = isOwnerBack && whenOwnerIsBack(run, context.clock.now());
   const since = !isOwnerBack && !playbook.planData && !hosted && sinceLastRun(run);
   const briefing = [text, resumed, back, since, writtenAlready(run), replayed.context]
     .filter(Boolean)

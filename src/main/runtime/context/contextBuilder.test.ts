@@ -740,7 +740,8 @@ test('a run can tell which of two words of the owner is the newer one', async ()
 
   // What a run changes by itself is nobody's newer word.
   updatePlaybook({ id: 'pickup', instructions: `${PICKUP} Greet them.` });
-  updatePlaybook({ id: 'pickup', instructions: PICKUP.replace('6 pm', '7 pm') }, { byOwner: true });
+  const later = `${PICKUP.replace('6 pm', '7 pm')} Greet them.`;
+  updatePlaybook({ id: 'pickup', instructions: later }, { byOwner: true });
   const changed = 'Changed in the task below: "until we close at 7 pm, for 12"';
   expect(await told()).toEqual([`- ${timestamp().slice(0, 10)}: ${changed}`, hours, written, price]);
   // Elsewhere it changes only what it speaks of.
@@ -748,6 +749,9 @@ test('a run can tell which of two words of the owner is the newer one', async ()
   const [change] = await told({ playbookId: 'later' });
   expect(change).toContain(elsewhere);
   expect(await told({ roomRequestKind: 'conversation' })).toEqual([hours, price]);
+
+  updatePlaybook({ id: 'pickup', instructions: later.replace(', for 12 euros', '') }, { byOwner: true });
+  expect((await told()).join()).toContain('No longer in the task below: "for 12 euros"');
 
   deletePlaybook('pickup');
   expect(getDb().select().from(entityVersions).all()).toEqual([]);

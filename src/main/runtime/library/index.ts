@@ -16,6 +16,7 @@ export { deleteRuns } from './playbooks/deleteRuns.ts';
 export { duplicatePlaybook } from './playbooks/duplicatePlaybook.ts';
 export { getPlaybook, listPlaybooks, playbookTexts, updatePlaybook } from './playbooks/playbooks.ts';
 export { regenerateNames } from './playbooks/regenerateNames.ts';
+export { rewordedSince } from './playbooks/wordings.ts';
 export { previewCredentialIssues } from './previewCredentialIssues.ts';
 export { draftSkill } from './skills/draftSkill.ts';
 export { createSkillRow, deleteSkill, listSkills, updateSkill } from './skills/skills.ts';

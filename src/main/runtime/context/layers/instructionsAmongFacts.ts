@@ -16,10 +16,10 @@ interface Said {
   words: string;
 }
 
-const quote = (at: string, place: string, words: string): Said => ({
+const quote = (at: string, place: string, words: string, quoted = words): Said => ({
   at,
   words,
-  text: `${place}: "${excerpt(words, CHANGE_CHARS)}"`,
+  text: `${place}: "${excerpt(quoted, CHANGE_CHARS)}"`,
 });
 
 /**
@@ -40,7 +40,13 @@ const isStandingWork = ({ type, auditAsTerminal, roomRequestKind, runInputs }: A
     runInputs?.roomResponsibilityId !== undefined);
 
 const changesIn = ({ changes }: Wording, place: string): Said[] =>
-  changes.flatMap(({ at, words }) => words.map((said) => quote(at, `Changed in ${place}`, said)));
+  changes.flatMap(({ at, passages }) =>
+    passages.map(({ words, takenOut }) =>
+      takenOut
+        ? quote(at, `No longer in ${place}`, words, takenOut)
+        : quote(at, `Changed in ${place}`, words),
+    ),
+  );
 
 function ownWorkflow({ request: { task }, material: { facts } }: PromptDraft): Said[] {
   const wording = task.playbookId && isStandingWork(task) ? wordingOf(task.playbookId) : undefined;

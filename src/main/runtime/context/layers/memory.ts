@@ -87,7 +87,7 @@ const namesOf = (work: readonly string[]): string =>
   ].join(', ');
 
 const WHEN_CHANGED =
-  'When the owner changes one of these, say what still has it the old way, and offer to change that, too.';
+  'When the owner changes one of these for good, say what still has it the old way, and offer to change that, too.';
 
 /** Whoever has the papers themselves needs no extract of them. */
 const standsInPrompt = (draft: PromptDraft, paperIds: readonly string[] = []): boolean =>

@@ -1,6 +1,6 @@
 import { diffWords } from 'diff';
 import { and, asc, eq, gt, min, ne } from 'drizzle-orm';
-import { entityVersions, getDb, playbooks, timestamp } from '#main/db/index.ts';
+import { entityVersions, getDb, playbooks, rowCount, timestamp } from '#main/db/index.ts';
 import { generateId } from '#shared/ids.ts';
 import { oneLine } from '#shared/oneLine.ts';
 
@@ -47,11 +47,18 @@ export function forgetWordings(id: string): void {
   getDb().delete(entityVersions).where(isOf(id)).run();
 }
 
+/** A stretch of a text that was changed, with the words around it: "5" alone says nothing. */
+interface Passage {
+  words: string;
+  /** What is there no more, where nothing has taken its place. */
+  takenOut?: string;
+}
+
 export interface Wording {
   /** When it was first written, also where this is a copy. */
   writtenAt: string;
   /** What the owner has changed in it, the oldest first. */
-  changes: { at: string; words: string[] }[];
+  changes: { at: string; passages: Passage[] }[];
 }
 
 /** Undefined when there is no such workflow. */
@@ -77,9 +84,16 @@ export function wordingOf(id: string): Wording | undefined {
     writtenAt: original && original < playbook.createdAt ? original : playbook.createdAt,
     changes: versions.map(({ createdAt: at, snapshot }, index) => ({
       at,
-      words: newWords(snapshot, texts[index + 1] ?? ''),
+      passages: changedPassages(snapshot, texts[index + 1] ?? ''),
     })),
   };
+}
+
+/** How a workflow reads now, where the owner has changed its words since then. */
+export function rewordedSince(id: string, since: string): string | undefined {
+  const changed = and(isOf(id), gt(entityVersions.createdAt, since));
+  const playbook = getDb().select().from(playbooks).where(eq(playbooks.id, id)).get();
+  return playbook && rowCount(entityVersions, changed) > 0 ? wordsOf(playbook) : undefined;
 }
 
 const MOST_CHANGED = 20;
@@ -104,13 +118,16 @@ export const changedSince = (workspaceId: string, since: string): { id: string; 
 /** So many words on each side show what a new one is about. */
 const WORDS_AROUND = 4;
 
-/** Each new stretch of a text with the words around it: "5" alone says nothing. */
-function newWords(before: string, after: string): string[] {
-  const parts = diffWords(before, after).filter(({ removed }) => !removed);
-  return parts.flatMap(({ added, value }, index) => {
-    if (!added || !value.trim()) return [];
+function changedPassages(before: string, after: string): Passage[] {
+  const all = diffWords(before, after);
+  const parts = all.filter(({ removed }, index) => !removed || !all[index + 1]?.added);
+  return parts.flatMap(({ added, removed, value }, index) => {
+    if (!(added || removed) || !/[^\s\p{P}]/u.test(value)) return [];
     const lead = (parts[index - 1]?.value ?? '').split(/(?<=\s)/).slice(-WORDS_AROUND);
     const rest = (parts[index + 1]?.value ?? '').split(/(?<=\s)/).slice(0, WORDS_AROUND);
-    return oneLine([...lead, value, ...rest].join(''));
+    const words = oneLine([...lead, value, ...rest].join(''));
+    return removed
+      ? { words, takenOut: oneLine(value).replaceAll(/^[\s\p{P}]+|[\s\p{P}]+$/gu, '') }
+      : { words };
   });
 }
