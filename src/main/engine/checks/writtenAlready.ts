@@ -58,7 +58,8 @@ export function writtenAlready({
   );
   const declined = linesOf(runsDecided(workspaceId, ofPlace), declinedAnswers);
   const text = [
-    waiting && `These messages wait on Home for the owner's approval. Write none of them anew:\n${waiting}`,
+    waiting &&
+      `These messages wait on Home for the owner's approval. Write none of them anew; only what tells of its own day, such as that day's hours, is another message each time:\n${waiting}`,
     asked &&
       `These questions wait on Home for the owner's answer. Ask none of them anew, and leave undone what they decide, unless he has told it since:\n${asked}`,
     changes &&

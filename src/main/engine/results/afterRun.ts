@@ -162,7 +162,11 @@ function unfinished(
   const teaser = (summary.silent ? [reason, ...plainLines(content)] : told).filter(Boolean).join(' ');
   return {
     headline: (summary.silent ? `Not done: ${playbookName}` : headline).slice(0, MAX_HEADLINE).toWellFormed(),
-    teaser: (teaser || 'See the run for what went wrong.').slice(0, 280).toWellFormed(),
+    teaser: (
+      teaser || (reason === undefined ? 'The rest waits for you.' : 'See the run for what went wrong.')
+    )
+      .slice(0, 280)
+      .toWellFormed(),
     highlights: summary.highlights,
     silent: false,
     kind: summary.silent ? 'insight' : summary.kind,
