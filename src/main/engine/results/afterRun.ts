@@ -160,13 +160,10 @@ function unfinished(
   const notDone = [isMarked ? '' : NOT_ALL_DONE.teaser, reason];
   const told = isAlarm ? [summary.teaser, ...notDone] : [...notDone, summary.teaser];
   const teaser = (summary.silent ? [reason, ...plainLines(content)] : told).filter(Boolean).join(' ');
+  const more = reason === undefined ? 'The rest waits for you.' : 'See the run for what went wrong.';
   return {
     headline: (summary.silent ? `Not done: ${playbookName}` : headline).slice(0, MAX_HEADLINE).toWellFormed(),
-    teaser: (
-      teaser || (reason === undefined ? 'The rest waits for you.' : 'See the run for what went wrong.')
-    )
-      .slice(0, 280)
-      .toWellFormed(),
+    teaser: (teaser || more).slice(0, 280).toWellFormed(),
     highlights: summary.highlights,
     silent: false,
     kind: summary.silent ? 'insight' : summary.kind,

@@ -744,6 +744,9 @@ test('a run can tell which of two words of the owner is the newer one', async ()
   updatePlaybook({ id: 'pickup', instructions: later }, { byOwner: true });
   const changed = 'Changed in the task below: "until we close at 7 pm, for 12"';
   expect(await told()).toEqual([`- ${timestamp().slice(0, 10)}: ${changed}`, hours, written, price]);
+  updatePlaybook({ id: 'pickup', instructions: `${later} Offer tea.` });
+  expect((await told()).join()).not.toContain('tea');
+  updatePlaybook({ id: 'pickup', instructions: later });
   // Elsewhere it changes only what it speaks of.
   const elsewhere = changed.replace('the task below', 'the workflow "Work pickup"');
   const [change] = await told({ playbookId: 'later' });

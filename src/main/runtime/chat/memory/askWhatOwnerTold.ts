@@ -46,8 +46,8 @@ export const DAYS_MEANT = `days: the dates (YYYY-MM-DD) of the days that the own
 
 export const FACT_RULES = `facts: what the owner tells ${NEEDED_LATER} At most 5, each one sentence in the
 owner's language that is understood alone in a year: whole names instead of "she" or "it", and full dates. Leave out
-secrets such as passwords, and what is known already. Only a known fact that the owner tells anew is one again, in its
-known words: what is said last holds. Mostly there are none. "about" is the proper name of whom or what a fact is about, if there is one, and "kind" one of
+secrets such as passwords, and what is known already, unless the owner says it again: repeat it then in its known words,
+since the last word holds. Mostly there are none. "about" is the proper name of whom or what a fact is about, if there is one, and "kind" one of
 person, organization, project, decision, topic. "until" is the last day on which it matters, if it has one: the day of an
 appointment, the last day of a holiday. "forbids" is true for what must not be done, or what somebody must not learn.
 

@@ -111,7 +111,7 @@ export function updatePlaybook(
       .where(eq(playbooks.id, id))
       .returning()
       .get();
-    if (playbook && byOwner) keepWording(before, playbook);
+    if (playbook) keepWording(before, playbook, byOwner);
     // A schedule that was paused after failed runs stays so until its own switch is used: another name is no reason.
     if (playbook && (changes.trigger !== undefined || !before.recurrencePausedAt)) {
       playbookTriggers.syncPlaybookTrigger(id, playbook.name, playbook.trigger, playbook.workspaceId);

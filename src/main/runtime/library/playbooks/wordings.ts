@@ -26,8 +26,12 @@ export const wordsOf = ({
 
 const isOf = (id: string) => and(eq(entityVersions.entityType, KIND), eq(entityVersions.entityId, id));
 
-/** Called where the owner has changed a workflow: keeps how it read before. */
-export function keepWording(before: PlaybookRow, after: PlaybookRow): void {
+/** Stands beside what the owner has changed. What a run changes by itself is nobody's word. */
+const BY_OWNER = 'by the owner';
+const isByOwner = eq(entityVersions.changeSummary, BY_OWNER);
+
+/** Called with each change of a workflow: keeps how it read before. */
+export function keepWording(before: PlaybookRow, after: PlaybookRow, byOwner: boolean): void {
   const snapshot = wordsOf(before);
   if (snapshot === wordsOf(after)) return;
   getDb()
@@ -38,6 +42,7 @@ export function keepWording(before: PlaybookRow, after: PlaybookRow): void {
       entityId: before.id,
       version: before.version,
       snapshot,
+      changeSummary: byOwner ? BY_OWNER : null,
       createdAt: timestamp(),
     })
     .run();
@@ -82,16 +87,15 @@ export function wordingOf(id: string): Wording | undefined {
     .get()?.at;
   return {
     writtenAt: original && original < playbook.createdAt ? original : playbook.createdAt,
-    changes: versions.map(({ createdAt: at, snapshot }, index) => ({
-      at,
-      passages: changedPassages(snapshot, texts[index + 1] ?? ''),
-    })),
+    changes: versions.flatMap(({ createdAt: at, snapshot, changeSummary }, index) =>
+      changeSummary === BY_OWNER ? { at, passages: changedPassages(snapshot, texts[index + 1] ?? '') } : [],
+    ),
   };
 }
 
 /** How a workflow reads now, where the owner has changed its words since then. */
 export function rewordedSince(id: string, since: string): string | undefined {
-  const changed = and(isOf(id), gt(entityVersions.createdAt, since));
+  const changed = and(isOf(id), isByOwner, gt(entityVersions.createdAt, since));
   const playbook = getDb().select().from(playbooks).where(eq(playbooks.id, id)).get();
   return playbook && rowCount(entityVersions, changed) > 0 ? wordsOf(playbook) : undefined;
 }
@@ -109,6 +113,7 @@ export const changedSince = (workspaceId: string, since: string): { id: string; 
         eq(playbooks.workspaceId, workspaceId),
         ne(playbooks.status, 'archived'),
         eq(entityVersions.entityType, KIND),
+        isByOwner,
         gt(entityVersions.createdAt, since),
       ),
     )
