@@ -528,6 +528,21 @@ test('the newer word takes the place of the older, also where the model does not
   expect(memories()).toEqual([]);
 });
 
+test('what he told in another chat while a long answer was written is his newer word', async () => {
+  const { promise: rest, resolve: goOn } = Promise.withResolvers<void>();
+  const [older, newer] = ['A rush costs 20 percent more.', 'For a rush we take 30 percent.'];
+  const ended = exchange(
+    'A rush costs 20 percent more. Work that into all offers',
+    [{ pause: rest }, 'Done.'],
+    [learning({ facts: [older], outdated: [1] })],
+  );
+  await vi.waitFor(() => expect(models.requests).toHaveLength(1));
+  insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'conversation:other', content: newer });
+  goOn();
+  await ended;
+  expect(factsFor('w', { matter: 'A rush', most: 5 }).map(memoryText)).toEqual([newer, older]);
+});
+
 test('what he tells anew is his newest word, since he may have written otherwise in between', async () => {
   const old = { content: 'We close at 5 pm.', toldAt: '2026-12-28T08:00:00.000Z' };
   const { id } = insertMemoryItem({ workspaceId: 'w', type: 'preference', source: 'manual', ...old });

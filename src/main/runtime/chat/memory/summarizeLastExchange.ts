@@ -1,6 +1,6 @@
-import { inArray } from 'drizzle-orm';
+import { and, eq, gt, inArray, isNull, ne, or } from 'drizzle-orm';
 import type { AgentTask } from '#main/contracts/agents.ts';
-import { getDb, memoryItems } from '#main/db/index.ts';
+import { getDb, memoryItems, rowCount } from '#main/db/index.ts';
 import { createExchangeMemory, factsNumbered, type Told } from '#main/knowledge/index.ts';
 import { hasWorkReadOutside } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
@@ -84,7 +84,10 @@ export async function summarizeLastExchange(
     ...answers.map(({ question }) => question),
     wordsOfOwner(messages),
   ];
-  const toldAt = isLate ? whenSaid(exchange).toISOString() : undefined;
+  const lastWords = exchange.findLast(({ role }) => role === 'user')?.createdAt;
+  const isOlder =
+    lastWords !== undefined && answers.length === 0 && hasToldElsewhere(workspaceId, sessionId, lastWords);
+  const toldAt = isLate ? whenSaid(exchange).toISOString() : isOlder ? lastWords : undefined;
   const known =
     ofWords === 'facts' ? factsInQuestion(workspaceId, matter.join('\n'), privacy.isPrivate, toldAt) : [];
   const learning = await askAboutExchange({
@@ -143,6 +146,18 @@ export async function summarizeLastExchange(
   log.info({ sessionId, facts: made.length }, 'Episodic memory created');
   return true;
 }
+
+/** While a long answer was written, the owner may have told something in another chat: his newer word. */
+const hasToldElsewhere = (workspaceId: string, sessionId: string, since: string): boolean =>
+  rowCount(
+    memoryItems,
+    and(
+      eq(memoryItems.workspaceId, workspaceId),
+      gt(memoryItems.createdAt, since),
+      inArray(memoryItems.type, ['long_term', 'preference']),
+      or(isNull(memoryItems.sessionId), ne(memoryItems.sessionId, sessionId)),
+    ),
+  ) > 0;
 
 /** What is still known of it already: while a message waited, the appointment was kept that it was to make. */
 const keptOf = (exchange: readonly Message[]): ReadonlySet<string> =>
