@@ -60,6 +60,8 @@ export const activateTools = defineTool({
       ...(others.size > 0 && { other_tools: [...others] }),
       ...(withheld.length > 0 && { not_available: withheld }),
       ...(found && found.couldBeConnected.length > 0 && { could_be_connected: found.couldBeConnected }),
+      // "Email a reminder" shares no word with the service that holds the mail.
+      ...(found && !fitting && { other_services: found.otherServices }),
       ...(found && !context.task.roomScope && roomsFor(purpose, context.workspaceId)),
       note: noteFor({
         fitting,

@@ -29,6 +29,8 @@ export interface FoundTools {
   ofConnections: (FoundTool & { connection: string })[];
   /** Services that would help and that the owner has not connected. */
   couldBeConnected: { service: string; does: string }[];
+  /** The rest of those that can be connected, by name. */
+  otherServices: string[];
 }
 
 /** Finds by their purpose the tools that are not at hand, and what the owner could connect for it. */
@@ -59,14 +61,14 @@ export function findTools(purpose: string, { workspaceId, task, onCall }: ToolEx
     .slice(0, 3);
   // Any website can be worked on in it, whatever words the purpose has.
   const browser = services.filter((one) => one.id === BROWSER_INTEGRATION_ID && !named.includes(one));
+  const offered = [...named, ...(ofConnections.length === 0 ? browser : [])];
   return {
     builtIn: ranked(purpose, onCall, ({ name, description }) => [name, description])
       .slice(0, MOST_FOUND)
       .map(({ item: { name, description }, score }) => ({ name, description, fits: score >= FITS })),
     ofConnections,
-    couldBeConnected: [...named, ...(ofConnections.length === 0 ? browser : [])].map(
-      ({ name, description }) => ({ service: name, does: description }),
-    ),
+    couldBeConnected: offered.map(({ name, description }) => ({ service: name, does: description })),
+    otherServices: services.filter((one) => !offered.includes(one)).map(({ name }) => name),
   };
 }
 

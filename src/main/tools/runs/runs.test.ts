@@ -195,6 +195,11 @@ test('tools are taken up by their names or for a purpose, also built-in ones, an
     note: expect.stringContaining('Settings > Connections'),
   });
 
+  // The service that holds the mail is called otherwise, too.
+  expect(await call(activateTools, { purpose: 'remind whoever has not paid' }, context)).toMatchObject({
+    other_services: expect.arrayContaining(['Google Workspace', 'Microsoft 365', 'QuickBooks']),
+  });
+
   // What was at hand before is not news, and passes for the answer only where it does what was asked.
   resolve.mockReturnValue({ tools, notFound: [] });
   taken.mockReturnValue(tools);
