@@ -135,6 +135,14 @@ test('a sign-in expires', async () => {
   expect((await call('/auth/oauth/github/poll', poll)).status).toBe(400);
 });
 
+test('the page of a sign-in that was begun anew no longer says that all is set up', async () => {
+  const first = await startLogin();
+  const second = await startLogin();
+  expect((await submit(first.page, marta)).status).toBe(410);
+  expect((await submit(second.page, marta)).status).toBe(200);
+  expect((await call('/auth/oauth/github/poll', second.poll)).body).toMatchObject({ user: marta });
+});
+
 test('a refresh token is good until its successor has been used, also after a restart', async () => {
   const refresh = (refreshToken: unknown) => call('/auth/refresh', { refreshToken });
   const { refreshToken: first } = await signIn();

@@ -134,6 +134,11 @@ export function openAccountStore({ file, report, now = Date.now }: StoreOptions)
     startLogin(lifetimeMs: number): StartedLogin {
       const login = { deviceCode: randomSecret(), page: randomSecret(), userCode: newUserCode() };
       db.prepare('DELETE FROM logins WHERE expires_at < ?').run(now() - keepLoginsMs);
+      // Tavrin waits for the latest only. On an older page the owner would read that all is set up, and it is not.
+      db.prepare('UPDATE logins SET expires_at = ? WHERE person_id IS NULL AND expires_at > ?').run(
+        now(),
+        now(),
+      );
       db.prepare('INSERT INTO logins (device_code, page, user_code, expires_at) VALUES (?, ?, ?, ?)').run(
         fingerprint(login.deviceCode),
         fingerprint(login.page),
