@@ -22,6 +22,8 @@ export interface IntegrationOAuth {
   authUrl: string;
   tokenUrl: string;
   scopes: string;
+  /** What the provider's page lets the owner leave out, each scope with what agents then cannot do. */
+  refusable?: Record<string, string>;
   /** The connection credential that holds the access token; the server's variable has the same name. */
   tokenField: string;
   deviceCodeUrl?: string;
@@ -98,6 +100,25 @@ export interface IntegrationTemplate {
   /** From a source type to the names under which its keys were kept before. */
   sourceCredentialNamedFallbacks?: Record<string, string[]>;
 }
+
+/** Providers name a scope in full or by its last part. */
+export const holdsScope = (granted: readonly string[] | null | undefined, scope: string): boolean =>
+  granted?.some((held) => held === scope || held.endsWith(`/${scope}`)) ?? false;
+
+/** What agents cannot do because the owner has left it out while signing in: "read your mail or use your calendar". */
+export function refusedAccess(
+  { oauth }: IntegrationTemplate,
+  granted: readonly string[] | null | undefined,
+): string | undefined {
+  const refused = Object.entries((granted && oauth?.refusable) ?? {})
+    .filter(([scope]) => !holdsScope(granted, scope))
+    .map(([, access]) => access);
+  return new Intl.ListFormat('en-US', { type: 'disjunction' }).format(refused) || undefined;
+}
+
+/** A connection from before scopes were kept is taken for whole. */
+export const mayReadGmail = (granted: readonly string[] | null | undefined): boolean =>
+  !granted || holdsScope(granted, 'gmail.modify');
 
 export const isRemoteIntegration = (template: IntegrationTemplate): boolean => template.kind === 'remote';
 

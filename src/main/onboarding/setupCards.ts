@@ -26,6 +26,7 @@ import {
   type SetupCardDetails,
   type SetupCardStep,
 } from '#shared/feed/index.ts';
+import { mayReadGmail } from '#shared/integrationTemplate.ts';
 import { RFP_CONTEXT_CONTRACT, substrateTypesFor } from '#shared/knowledge/index.ts';
 import { RFP_PACK_IDS } from '#shared/packs/index.ts';
 import { pageTourSettingKey } from '#shared/pageTours.ts';
@@ -57,11 +58,20 @@ function candidateFacts(workspaceId: string): CandidateFact[] {
 /** In any workspace. */
 const emailConnectionExists = (): boolean =>
   getDb()
-    .select({ config: connections.config, revoked: connections.revoked })
+    .select({
+      config: connections.config,
+      revoked: connections.revoked,
+      oauthScopes: connections.oauthScopes,
+    })
     .from(connections)
     .where(eq(connections.status, 'connected'))
     .all()
-    .some(({ config, revoked }) => !revoked && EMAIL_INTEGRATIONS.has(getIntegrationId(config) ?? ''));
+    .some(({ config, revoked, oauthScopes }) => {
+      const integrationId = getIntegrationId(config) ?? '';
+      // An owner may have let Google open the calendar only.
+      const isRefused = integrationId === 'google-workspace' && !mayReadGmail(oauthScopes);
+      return !revoked && !isRefused && EMAIL_INTEGRATIONS.has(integrationId);
+    });
 
 const confirmedProductsFactExists = (workspaceId: string): boolean =>
   hasRow(

@@ -23,6 +23,7 @@ import { toastError } from '#renderer/ui/toastError.ts';
 import {
   BROWSER_INTEGRATION_ID,
   isRemoteIntegration,
+  refusedAccess,
   type CatalogEntry,
 } from '#shared/integrationTemplate.ts';
 import type { Connection } from '#shared/schemas/connection.ts';
@@ -78,6 +79,7 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
 
   const isBusy = setup.isPending || update.isPending;
   const needsSignIn = status === 'needs_reauth';
+  const refused = status === 'connected' ? refusedAccess(entry, connection.oauthScopes) : undefined;
   const hasKey = Boolean(entry.credentialFields?.length) && !entry.oauth && !isRemoteIntegration(entry);
   return (
     <li className="grid gap-2 px-4 py-2.5">
@@ -94,6 +96,7 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
             <span>{summaryOf(connection, hasKey)}</span>
             {status === 'connected' && <ConnectionStats connectionId={id} />}
           </p>
+          {refused && <p className="text-ui text-needs-ink">Your sign-in does not let agents {refused}.</p>}
         </div>
         <Menu align="end" trigger={<IconButton icon={Ellipsis} label={`More for ${name}`} />}>
           <MenuItem icon={Pencil} onSelect={() => void readSetup().then(setEditing, toastError)}>
@@ -126,6 +129,16 @@ export function ConnectionRow({ connection, entry }: ConnectionRowProps) {
             Remove
           </MenuItem>
         </Menu>
+        {refused && (
+          <Button
+            size="sm"
+            aria-label={`Reconnect ${name}`}
+            pending={isBusy}
+            onClick={() => void connect().catch(toastError)}
+          >
+            Reconnect
+          </Button>
+        )}
         {status === 'connected' ? (
           <Link
             to={`?section=connections&connection=${encodeURIComponent(id)}`}

@@ -132,6 +132,28 @@ test('without a client of the application the owner brings one', async () => {
   expect(sent('startOAuth')).toEqual([{ id: 'new-0', clientId: 'mine', clientSecret: 'secret' }]);
 });
 
+test('a sign-in that leaves the mail out is told, and can be done again for the same connection', async () => {
+  const refusable = { 'mail.read': 'read your mail', calendar: 'use your calendar' };
+  const mail = entry('Mail', { oauth: { ...oauth, refusable }, hasEmbeddedOAuth: true });
+  const granted = { oauthScopes: ['https://mail.example/auth/calendar'] };
+  const rows: object[] = [];
+  const { sent } = await open(rows, {
+    catalog: () => [mail],
+    startEmbeddedOAuth() {
+      Object.assign(rows[0]!, row(mail, { id: 'new-0', ...granted }));
+      return {};
+    },
+  });
+  await press('Install Mail');
+  await see('Mail is connected, but agents cannot read your mail');
+  await see('Your sign-in does not let agents read your mail.');
+  granted.oauthScopes.push('mail.read');
+  await press('Reconnect Mail');
+  await see('Mail connected');
+  await expect.element(page.getByText('does not let agents')).not.toBeInTheDocument();
+  expect(sent('startEmbeddedOAuth')).toEqual([{ id: 'new-0' }, { id: 'new-0' }]);
+});
+
 test('a device code is shown until the provider has it', async () => {
   const granted = Promise.withResolvers<object>();
   await open([], {

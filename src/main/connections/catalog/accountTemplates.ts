@@ -50,6 +50,11 @@ export const accountTemplates: IntegrationTemplate[] = [
       tokenUrl: 'https://oauth2.googleapis.com/token',
       scopes:
         'https://www.googleapis.com/auth/gmail.modify https://www.googleapis.com/auth/gmail.send https://www.googleapis.com/auth/calendar https://www.googleapis.com/auth/drive.readonly',
+      refusable: {
+        'gmail.modify': 'read your mail',
+        calendar: 'use your calendar',
+        'drive.readonly': 'read your files on Google Drive',
+      },
       tokenField: 'GOOGLE_ACCESS_TOKEN',
       revokeUrl: 'https://oauth2.googleapis.com/revoke',
     },

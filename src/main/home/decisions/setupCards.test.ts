@@ -57,11 +57,11 @@ const addFacts = (
     )
     .run();
 
-const addMail = (revoked: number) =>
+const addMail = (revoked: number, oauthScopes: string[] | null = null) =>
   addConnection(
     'mail',
     { transport: 'builtin', integrationId: 'google-workspace' },
-    { status: 'connected', revoked },
+    { status: 'connected', revoked, oauthScopes },
   );
 
 function install(packId: string, landingPlaybookId = '') {
@@ -91,6 +91,11 @@ const BIDS = 'role certifications deal_band geography_runway';
 it.each<[string, () => unknown, string, object?]>([
   ['no model to ask', () => void (key = null), `model_key hero role ${LAST}`],
   ['a new workspace', () => addMail(1), `hero role ${LAST}`],
+  [
+    'a Google account without its mail',
+    () => addMail(0, ['https://www.googleapis.com/auth/calendar']),
+    `hero role ${LAST}`,
+  ],
   ['work that has begun in a room', () => install('email-triage'), `role ${LAST}`],
   ['set-up skipped', () => home.answerSetupCard({ workspaceId, step: 'hero', outcome: 'skipped' }), ''],
   ['the fast start off', () => upsertSetting(workspaceId, 'onboarding.fastStart', 'false'), ''],

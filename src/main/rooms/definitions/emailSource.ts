@@ -2,6 +2,7 @@ import { mcpBridge } from '#main/connections/index.ts';
 import { timestamp } from '#main/db/index.ts';
 import { refusal } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
+import { holdsScope } from '#shared/integrationTemplate.ts';
 import { DEFAULT_EMAIL_SOURCE_KEY } from '#shared/rooms/index.ts';
 import { connectionRow } from '../cards/replies/sourceConnection.ts';
 import { findAccount, integrationIdOf, isUsable, listAccounts } from '../setup/accounts.ts';
@@ -42,8 +43,7 @@ async function checkGmail(connectionId: string) {
   const { isError } = await mcpBridge.callToolDetailed(connectionId, 'gmail_list_labels', {});
   if (isError) throw refusal('Gmail access could not be verified. Reconnect and try again.');
 
-  const holds = (scope: string) =>
-    (connection.oauthScopes ?? []).some((held) => held === scope || held.endsWith(`/${scope}`));
+  const holds = (scope: string) => holdsScope(connection.oauthScopes, scope);
   return {
     readReady: true,
     sendReady: isReady('gmail_reply_checked') && (holds('gmail.send') || holds('gmail.modify')),

@@ -1,5 +1,6 @@
 import { mcpBridge, resultText } from '#main/connections/index.ts';
 import { auditTrail } from '#main/db/index.ts';
+import { holdsScope } from '#shared/integrationTemplate.ts';
 import type { ProgramWorkSession } from '#shared/rooms/index.ts';
 import { connectionRow } from '../cards/replies/sourceConnection.ts';
 import { resolveProgramSourceBinding } from '../setup/sources.ts';
@@ -15,9 +16,7 @@ export function sourceConnection(
   const binding = resolveProgramSourceBinding(workspaceId, programId, sourceKey);
   const row = binding ? connectionRow(binding.connectionId) : undefined;
   if (row?.status !== 'connected' || row.revoked || row.disabledTools?.includes(toolName)) return null;
-  const mayModify = row.oauthScopes?.some(
-    (scope) => scope === 'gmail.modify' || scope.endsWith('/gmail.modify'),
-  );
+  const mayModify = holdsScope(row.oauthScopes, 'gmail.modify');
   if (NEEDS_MODIFY_SCOPE.has(toolName) && (!mayModify || row.dryRun)) return null;
   return mcpBridge.getToolsForConnection(row.id).some(({ name }) => name === toolName) ? row : null;
 }

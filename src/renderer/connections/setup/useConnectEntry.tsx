@@ -2,14 +2,14 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
-import type { CatalogEntry } from '#shared/integrationTemplate.ts';
+import { refusedAccess, type CatalogEntry } from '#shared/integrationTemplate.ts';
 import { isOfEntry, useCatalog, useConnections } from '../queries.ts';
 import { InstallDialog } from './SetupDialog.tsx';
 import { canSignIn, useConnectionSetup, usesDeviceCode, type SetupTarget } from './useConnectionSetup.ts';
 
 /**
  * Connects an integration with one press where that is enough, and through its form otherwise. It goes on with a
- * connection that has lost its sign-in or never had one, so that trying again leaves no second one.
+ * connection that has lost its sign-in, never had one or may not do all that agents need, so that trying again leaves no second one.
  */
 export function useConnectEntry() {
   const { client, connections: lists } = api.useUtils();
@@ -55,7 +55,10 @@ export function useConnectEntry() {
         }
         if (!canSignIn(entry) || usesDeviceCode(entry)) return await throughForm(entry);
         const connection = rows.find(
-          ({ config, status, revoked }) => isOfEntry(config, entry) && status !== 'connected' && !revoked,
+          ({ config, status, revoked, oauthScopes }) =>
+            isOfEntry(config, entry) &&
+            !revoked &&
+            (status !== 'connected' || refusedAccess(entry, oauthScopes)),
         );
         return await setup.signIn({ entry, connection, notice });
       } catch (error) {

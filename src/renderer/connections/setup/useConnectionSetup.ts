@@ -5,6 +5,7 @@ import {
   configOf,
   isRemoteIntegration,
   isServerAuthIntegration,
+  refusedAccess,
   type CatalogEntry,
 } from '#shared/integrationTemplate.ts';
 import { isRecord } from '#shared/isRecord.ts';
@@ -23,6 +24,8 @@ export interface SetupTarget {
   /** What tells the owner that a sign-in went well. Null: the caller does. */
   notice?: string | null;
 }
+
+const LONG_NOTICE_MS = 20_000;
 
 export interface DeviceCode {
   userCode: string;
@@ -115,6 +118,21 @@ export function useConnectionSetup(onFailure: (reason: string) => void = toast.e
     return 'Browser opened for authentication — complete sign-in there';
   }
 
+  /** Whoever presses "Continue" on Google's page without a tick is signed in all the same, and agents see no mail. */
+  async function tellWhatIsRefused({ entry }: SetupTarget, id: string): Promise<boolean> {
+    if (!entry.oauth?.refusable) return false;
+    const signedIn = (await procedures.list.query()).find((one) => one.id === id);
+    const refused = refusedAccess(entry, signedIn?.oauthScopes);
+    if (refused) {
+      toast.warning(`${entry.name} is connected, but agents cannot ${refused}`, {
+        description:
+          'It was not ticked on the page where you signed in. To allow it, press “Reconnect” under Settings > Connections.',
+        duration: LONG_NOTICE_MS,
+      });
+    }
+    return refused !== undefined;
+  }
+
   return {
     isPending,
     /** What the owner has to type on the provider's page, for as long as that is waited for. */
@@ -155,14 +173,16 @@ export function useConnectionSetup(onFailure: (reason: string) => void = toast.e
           return `Connected via ${entry.name} — ${counted(toolCount, 'tool')} available`;
         }
         await (isRemote ? procedures.startRemoteOAuth : procedures.startEmbeddedOAuth).mutate({ id });
+        if (await tellWhatIsRefused(target, id)) return undefined;
         return target.notice === null ? undefined : (target.notice ?? `${nameOf(target)} connected`);
       });
     },
 
     signInWithClient: (target: SetupTarget, client: { clientId: string; clientSecret: string }) =>
       attempt('Failed to start OAuth', async () => {
-        await procedures.startOAuth.mutate({ id: await idOf(target), ...client });
-        return `${nameOf(target)} connected`;
+        const id = await idOf(target);
+        await procedures.startOAuth.mutate({ id, ...client });
+        return (await tellWhatIsRefused(target, id)) ? undefined : `${nameOf(target)} connected`;
       }),
 
     /** Connects with what is stored. */

@@ -2,6 +2,7 @@ import { useConnectEntry } from '#renderer/connections/setup/useConnectEntry.tsx
 import { useConnections } from '#renderer/connections/queries.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { mayReadGmail } from '#shared/integrationTemplate.ts';
 import { findUseCase } from '#shared/onboarding/index.ts';
 import { INBOX_PROGRAM_ID } from '#shared/rooms/index.ts';
 import type { Connection } from '#shared/schemas/connection.ts';
@@ -10,8 +11,13 @@ const GMAIL = 'google-workspace';
 export const INBOX_PACK_ID = findUseCase('inbox')?.pack ?? '';
 export const INBOX_ROUTE = `/programs/${INBOX_PROGRAM_ID}`;
 
-const isWorkingGmail = ({ status, revoked, config }: Connection) =>
-  status === 'connected' && !revoked && 'integrationId' in config && config.integrationId === GMAIL;
+/** One that may use the calendar only is of no use to the room. */
+const isWorkingGmail = ({ status, revoked, config, oauthScopes }: Connection) =>
+  status === 'connected' &&
+  !revoked &&
+  'integrationId' in config &&
+  config.integrationId === GMAIL &&
+  mayReadGmail(oauthScopes);
 
 /** Brings the owner's Gmail into the Inbox room. */
 export function useGmailFirstReview() {

@@ -2,7 +2,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
-import { mcpBridge, readConnectionConfig, storeConnectionCredential } from '#main/connections/index.ts';
+import {
+  findTemplate,
+  mcpBridge,
+  readConnectionConfig,
+  storeConnectionCredential,
+} from '#main/connections/index.ts';
 import { connections, getDb, getSetting, upsertSetting } from '#main/db/index.ts';
 import { connectQuickbooks, signInAtStandIn } from '../connectQuickbooks.ts';
 import { connectGmail, GMAIL_CONNECTION } from '../gmail/connectGmail.ts';
@@ -35,6 +40,6 @@ export async function connectOffline(dataDir: string): Promise<void> {
     mcpBridge.isConnected(FOLDER_CONNECTION) || mcpBridge.connect(FOLDER_CONNECTION, config),
   ]);
   // What a sign-in would have granted. Without it a room only reads: it neither archives nor replies.
-  const oauthScopes = ['https://www.googleapis.com/auth/gmail.modify'];
+  const oauthScopes = findTemplate('google-workspace')?.oauth?.scopes.split(' ');
   getDb().update(connections).set({ oauthScopes }).where(eq(connections.id, GMAIL_CONNECTION)).run();
 }

@@ -3,6 +3,7 @@ import { connectionRow } from '#main/rooms/cards/index.ts';
 import { getProgramSourceBinding } from '#main/rooms/setup/index.ts';
 import { localProgramDefinition } from '#main/rooms/definitions/index.ts';
 import type { InboxConnection } from '#shared/inbox/index.ts';
+import { holdsScope } from '#shared/integrationTemplate.ts';
 import { DEFAULT_EMAIL_SOURCE_KEY, INBOX_PROGRAM_ID, type RoomResult } from '#shared/rooms/index.ts';
 import type { InboxMailbox, InboxRow } from '../ledger/rows.ts';
 import { gmailInboxWriter } from '../sync/writer.ts';
@@ -25,8 +26,7 @@ export function inboxConnection({ connectionId }: Pick<InboxMailbox, 'connection
   const row = connectionRow(connectionId);
   if (row?.status !== 'connected' || row.revoked) return NOT_CONNECTED;
   // A connection on trial changes nothing outside.
-  const holds = (scope: string) =>
-    !row.dryRun && (row.oauthScopes ?? []).some((held) => held === scope || held.endsWith(`/${scope}`));
+  const holds = (scope: string) => !row.dryRun && holdsScope(row.oauthScopes, scope);
   return {
     connected: true,
     canModify: holds('gmail.modify') && gmailInboxWriter.canWrite(connectionId, 'mark_read'),

@@ -5,6 +5,7 @@ import { emailChannelMessages, getDb } from '#main/db/index.ts';
 import { getEmailChannel } from '#main/email/index.ts';
 import type { ToolExecutionContext } from '#main/tools/index.ts';
 import { gmailSnapshotSchema, type GmailSnapshot } from '#shared/email/gmailSnapshot.ts';
+import { holdsScope } from '#shared/integrationTemplate.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import { oneLine } from '#shared/oneLine.ts';
 import {
@@ -178,14 +179,12 @@ export function roomCardActions(
   const actions: ProgramWorkAction[] = ['review_output', 'provide_input', 'defer', 'save_knowledge'];
   const row = gmail && connectionId ? connectionRow(connectionId) : undefined;
   if (!row) return actions;
-  const hasScope = (name: string) =>
-    row.oauthScopes?.some((scope) => scope === name || scope.endsWith(`/${name}`));
   const offered = mcpBridge.getToolsForConnection(row.id);
   const isUsable = (tool: string) =>
     !row.disabledTools?.includes(tool) && offered.some(({ name }) => name === tool);
 
-  const mayModify = hasScope('gmail.modify');
-  const maySend = mayModify || hasScope('gmail.send');
+  const mayModify = holdsScope(row.oauthScopes, 'gmail.modify');
+  const maySend = mayModify || holdsScope(row.oauthScopes, 'gmail.send');
   if (workType === 'draft' && maySend && gmail?.recipient && isUsable('gmail_reply_checked'))
     actions.push('send_source_reply');
   if (mayModify && isUsable('gmail_mark_read')) actions.push('mark_source_read');
