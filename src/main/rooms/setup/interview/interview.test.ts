@@ -211,6 +211,32 @@ it('finishes without a declined source, and posts no card in its closing turn', 
   expect(sent()).toContain('Setup is finished: post no more setup cards.');
 });
 
+it('still proposes what the owner wrote before he accepted the older card', async () => {
+  const { room, key, write, connect, open } = interview();
+  connect();
+  const settings = await open(
+    call('propose_room_settings', { goal: 'Late orders first.', firstPass: false }),
+  );
+  const accepted = Promise.withResolvers<void>();
+  models.reply({ pause: accepted.promise }, call('propose_room_settings', { goal: 'Broken orders first.' }));
+  models.reply('All set.');
+  const request = write('No, broken ones first');
+  await vi.waitFor(() => expect(sent()).toContain('No, broken ones first'));
+  await acceptRoomSetupSettings(...key, settings.id);
+  accepted.resolve();
+  const { setupItems = [] } = await requestReaches(room, request);
+  expect(setupItems).toMatchObject([
+    {
+      state: 'open',
+      payload: {
+        purpose: 'change',
+        goal: 'Broken orders first.',
+        previous: { goal: 'Late orders first.' },
+      },
+    },
+  ]);
+});
+
 it('saves nothing from a card that is replaced, belongs to another room or needs a missing source', async () => {
   const { room, key, connect } = interview();
   const post = () =>

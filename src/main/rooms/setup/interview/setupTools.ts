@@ -33,13 +33,16 @@ function setupTurn(
   if (!roomScope) throw refusal('This tool works only inside a room.');
   if (!lanes.includes(roomRequestKind)) throw refusal('This tool is only for setting up the room.');
   const { programId, roomId, requestId } = roomScope;
+  const request = requestId && findRequest(workspaceId, roomId, requestId);
   const { completedAt, skippedAt } = readRoomSetupInterviewMarks(workspaceId, programId);
-  if (roomRequestKind === 'setup' && (completedAt ?? skippedAt)) {
+  // An owner who writes "no, the other way round" and then accepts the old card still gets the new one.
+  const mayChange =
+    lanes === ALSO_LATER && !skippedAt && request && completedAt && request.acceptedAt < completedAt;
+  if (roomRequestKind === 'setup' && (completedAt ?? skippedAt) && !mayChange) {
     throw refusal(
       'Setup is finished: post no more setup cards. Tell the owner in two or three sentences what is set up and what happens next.',
     );
   }
-  const request = requestId && findRequest(workspaceId, roomId, requestId);
   if (!request) throw refusal('This room turn is no longer available.');
   return { workspaceId, programId, roomId, runId: request.runId };
 }
