@@ -150,7 +150,7 @@ test('a sign-in that leaves the mail out is told, and can be done again for the 
   granted.oauthScopes.push('mail.read');
   await press('Reconnect Mail');
   await see('Mail connected');
-  await expect.element(page.getByText('does not let agents')).not.toBeInTheDocument();
+  await expect.element(page.getByText(/agents cannot|let agents/)).not.toBeInTheDocument();
   expect(sent('startEmbeddedOAuth')).toEqual([{ id: 'new-0' }, { id: 'new-0' }]);
 });
 

@@ -123,10 +123,13 @@ export function useConnectionSetup(onFailure: (reason: string) => void = toast.e
     if (!entry.oauth?.refusable) return false;
     const signedIn = (await procedures.list.query()).find((one) => one.id === id);
     const refused = refusedAccess(entry, signedIn?.oauthScopes);
-    if (refused) {
+    const notice = `refused-access:${id}`;
+    if (!refused) toast.dismiss(notice);
+    else {
       toast.warning(`${entry.name} is connected, but agents cannot ${refused}`, {
         description:
           'It was not ticked on the page where you signed in. To allow it, press “Reconnect” under Settings > Connections.',
+        id: notice,
         duration: LONG_NOTICE_MS,
       });
     }
