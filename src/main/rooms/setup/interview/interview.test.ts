@@ -208,6 +208,7 @@ it('finishes without a declined source, and posts no card in its closing turn', 
     { id: closingRequestId ?? '' },
   );
   expect([closing.objective, closing.setupItems]).toEqual(['Setup saved.', undefined]);
+  expect(closing.error).toBeNull();
   expect(sent()).toContain('Setup is finished: post no more setup cards.');
 });
 

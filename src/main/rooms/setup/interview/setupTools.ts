@@ -64,6 +64,8 @@ const setupTool = <Input extends z.ZodObject>({ lanes, run, ...tool }: SetupTool
     parallelSafe: false,
     riskLevel: 'low',
     complianceLevel: 'complete',
+    // A refusal tells the lead how to go on. It is no failure that the owner has to hear of.
+    bookkeeping: true,
     ...tool,
     async run(input, { workspaceId, task }) {
       try {
