@@ -10,17 +10,25 @@ export interface PickedImports {
   failures: { name: string; reason: string }[];
 }
 
-/**
- * Lets the owner pick data files, and makes a dataset of the workspace of each, in the place of an earlier one of its
- * name. One that fails stops no other.
- */
+/** Lets the owner pick data files, and imports them. */
 export async function importPickedFiles(workspaceId: string): Promise<PickedImports> {
   const paths = await desktop.pickFiles({
     title: 'Import data',
     filters: [{ name: 'Data files', extensions: [...DATA_FILE_ENDINGS] }],
     multiple: true,
   });
-  const outcome: PickedImports = { canceled: paths.length === 0, imported: [], failures: [] };
+  return { ...(await importDataFiles(workspaceId, paths)), canceled: paths.length === 0 };
+}
+
+/**
+ * Makes a dataset of the workspace of each file that the owner has picked or dropped, in the place of an earlier one of
+ * its name. One that fails stops no other.
+ */
+export async function importDataFiles(
+  workspaceId: string,
+  paths: readonly string[],
+): Promise<Omit<PickedImports, 'canceled'>> {
+  const outcome: Omit<PickedImports, 'canceled'> = { imported: [], failures: [] };
   for (const pickedPath of paths) {
     const { name, base } = parse(pickedPath);
     try {

@@ -1,5 +1,5 @@
 export { datasetService } from './datasetService.ts';
-export { importPickedFiles } from './importPickedFiles.ts';
+export { importDataFiles, importPickedFiles } from './importPickedFiles.ts';
 export { isOfPaper } from './datasetOfPaper.ts';
 export { datasetSummary } from './profileText.ts';
 export { sourceOfFile } from './sourceOfFile.ts';

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import {
   addPostgresConnection,
   datasetService,
+  importDataFiles,
   importPickedFiles,
   listDatabaseConnections,
   pickSqliteConnection,
@@ -32,6 +33,10 @@ export const datasetsRouter = router({
   drop: ofDataset.mutation(({ input }) => datasetService.dropDataset(input.datasetId)),
 
   pickAndImport: inWorkspace.mutation(({ input }) => importPickedFiles(input.workspaceId)),
+
+  importFiles: inWorkspace
+    .input(z.object({ paths: z.array(z.string().min(1)) }))
+    .mutation(({ input }) => importDataFiles(input.workspaceId, input.paths)),
 
   /** The databases that the workspace may read. */
   listConnections: inWorkspace.query(({ input }) => listDatabaseConnections(input.workspaceId)),

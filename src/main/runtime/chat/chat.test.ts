@@ -7,6 +7,7 @@ import {
   chatSessions,
   getDb,
   memoryItems,
+  playbooks,
   timestamp,
   upsertSetting,
   workflowRuns,
@@ -27,7 +28,13 @@ import { standIn, type StandIns } from '#tests/support/standIn.ts';
 import { addRun, savedAnswers, SESSION, useTestRuntime } from '../runtime.fixture.ts';
 import { agentRuntime } from '../theRuntime.ts';
 import { getChatMessages } from './chatMessages.ts';
-import { createChatSession, deleteChatSession, listChatSessions, updateChatSession } from './chatSessions.ts';
+import {
+  createChatFromRun,
+  createChatSession,
+  deleteChatSession,
+  listChatSessions,
+  updateChatSession,
+} from './chatSessions.ts';
 import { incognitoChatStore } from './IncognitoChatStore.ts';
 import { routeAgent } from './routeAgent.ts';
 import { sendChatMessage } from './sendChatMessage.ts';
@@ -284,5 +291,18 @@ test('a connection that goes takes only its own patterns along', async () => {
   expect(getDb().select({ id: memoryItems.id }).from(memoryItems).all()).toEqual([
     { id: 'kept' },
     { id: 'other' },
+  ]);
+});
+
+test('a chat about a result names the job, so that its agent finds what the owner wants changed', () => {
+  const times = { createdAt: timestamp(), lastModified: timestamp() };
+  const playbook = { id: 'remind', workspaceId: 'w', name: 'Remind customers', ...times };
+  getDb().insert(playbooks).values(playbook).run();
+  addRun({ playbookId: 'remind', outputs: ['One invoice is open.'] });
+  const chat = { workspaceId: 'w', agentId: '__assistant__', title: 'One invoice', sourceRunId: 'run' };
+  const { id } = createChatFromRun(chat);
+  expect(getChatMessages(id).map(({ content }) => content)).toEqual([
+    'Show me the result of “Remind customers”.',
+    'One invoice is open.',
   ]);
 });

@@ -6,6 +6,7 @@ import {
   chatMessages,
   chatSessions,
   getDb,
+  playbooks,
   timestamp,
   workflowRuns,
 } from '#main/db/index.ts';
@@ -124,8 +125,9 @@ export function createChatFromRun(chat: {
   const { workspaceId, title, sourceRunId } = chat;
   const db = getDb();
   const run = db
-    .select({ outputs: workflowRuns.outputs })
+    .select({ outputs: workflowRuns.outputs, job: playbooks.name })
     .from(workflowRuns)
+    .leftJoin(playbooks, eq(playbooks.id, workflowRuns.playbookId))
     .where(and(eq(workflowRuns.id, sourceRunId), eq(workflowRuns.workspaceId, workspaceId)))
     .get();
   if (!run) throw refusal('This run no longer exists.');
@@ -137,10 +139,12 @@ export function createChatFromRun(chat: {
     if (hasWorkReadOutside(sourceRunId)) markWork(workspaceId, id);
     // Not every vendor takes a conversation that begins with an answer.
     const now = Date.now();
+    // By its name the agent finds the job that the owner wants to have changed.
+    const result = run.job ? `the result of “${run.job}”` : 'the result of this run';
     const said = (at: number) => ({ id: generateId(), sessionId: id, createdAt: timestamp(at) });
     db.insert(chatMessages)
       .values([
-        { ...said(now - 1), role: 'user', content: 'Show me the result of this run.' },
+        { ...said(now - 1), role: 'user', content: `Show me ${result}.` },
         { ...said(now), role: 'assistant', content: answer },
       ])
       .run();

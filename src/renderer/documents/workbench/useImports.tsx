@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { countOf } from '#shared/countOf.ts';
 import type { StagedWordFile, UploadResult } from '#shared/documents/index.ts';
-import { BINARY_FORMATS, unsupportedFile } from '#shared/documents/importFormats.ts';
+import { BINARY_FORMATS, DATA_FILE_ENDINGS, unsupportedFile } from '#shared/documents/importFormats.ts';
 import { DocxModeModal } from '#renderer/chat/panels/documents/DocxModeModal.tsx';
 import { fromHere, type LeadOn } from '#renderer/shell/fromHere.ts';
 import { api } from '#renderer/shell/procedures/index.ts';
@@ -19,7 +19,7 @@ export function useImports(leavesPictures: boolean) {
   const workspaceId = useActiveProjectId();
   const navigate = useNavigate();
   const utils = api.useUtils();
-  const { artifacts } = utils.client;
+  const { artifacts, datasets } = utils.client;
   // More files may arrive while the owner still decides about the last ones.
   const [wordBatches, setWordBatches] = useState<{ files: StagedWordFile[]; leadOn: LeadOn }[]>([]);
   const [isDragging, setIsDragging] = useState(false);
@@ -44,9 +44,21 @@ export function useImports(leavesPictures: boolean) {
     if (kept[0]) announce(`Imported ${countOf(kept.length, 'document')}`, kept[0].id, leadOn);
   };
 
+  /** A table stands under Data, where the owner has not dropped it. */
+  const uploadData = async (path: string): Promise<Outcome> => {
+    const { imported, failures } = await datasets.importFiles.mutate({ workspaceId, paths: [path] });
+    void utils.datasets.listAll.invalidate();
+    for (const { name, rowCount } of imported)
+      toast.success(`Imported “${name}” · ${countOf(rowCount, 'row')}`, {
+        description: 'You find it in Documents, under Data. Agents can calculate with it.',
+      });
+    return { failures };
+  };
+
   const upload = async (file: File): Promise<Outcome> => {
     const extension = `.${file.name.split('.').at(-1)?.toLowerCase()}`;
-    if (!BINARY_FORMATS[extension]) {
+    const holdsData = DATA_FILE_ENDINGS.some((ending) => extension === `.${ending}`);
+    if (!BINARY_FORMATS[extension] && !holdsData) {
       toast.error(unsupportedFile(extension));
       return {};
     }
@@ -54,6 +66,7 @@ export function useImports(leavesPictures: boolean) {
     try {
       const sourcePath = await window.desktopApi?.getPathForFile(file);
       if (!sourcePath) throw new Error('Save it to a folder first, then drop it from there.');
+      if (!BINARY_FORMATS[extension]) return await uploadData(sourcePath);
       return await artifacts.uploadFile.mutate({ workspaceId, name, sourcePath });
     } catch (error) {
       return { failures: [{ name, reason: error instanceof Error ? error.message : String(error) }] };

@@ -1,14 +1,16 @@
 import { Route, Routes, useLocation } from 'react-router';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createStore } from 'zustand';
 import { initialLiveTurn, type LiveTurn } from '#renderer/chat/session/liveTurn.ts';
+import type { DesktopApi } from '#renderer/shell/desktopApi.ts';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { MAX_TABS, TAB_LIMIT_MESSAGE } from '#renderer/shell/workbenchTabs/tabSet.ts';
 import { useWorkbenchTabs } from '#renderer/shell/workbenchTabs/useWorkbenchTabs.ts';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { DocumentLibraryActions, request } from '../library/DocumentLibraryActions.tsx';
 import { markEditedTabs } from './markEditedTabs.ts';
+import { useImports } from './useImports.tsx';
 import { useRouteDocument } from './useRouteDocument.ts';
 import { useWorkbenchKeys } from './useWorkbenchKeys.ts';
 
@@ -140,4 +142,30 @@ test('a room is ticked only once it keeps the document', async () => {
   await expect.element(page.getByLabelText('Books')).toBeChecked();
   await expect.element(page.getByLabelText('Old')).not.toBeChecked();
   expect(page.getByLabelText('Unused').query()).toBeNull();
+});
+
+test('a table that is dropped becomes data, and a file that nobody reads is named', async () => {
+  function Target() {
+    return <div {...useImports(false).dropTarget}>Drop here</div>;
+  }
+  const getPathForFile = async ({ name }: File) => `/home/${name}`;
+  window.desktopApi = { getPathForFile, sendTitleBarOverlay() {} } as Partial<DesktopApi> as DesktopApi;
+  onTestFinished(() => {
+    delete window.desktopApi;
+  });
+  const { main } = await renderInWindow(<Target />, {
+    answers: {
+      'datasets.importFiles': () => ({ imported: [{ name: 'Open invoices', rowCount: 2 }], failures: [] }),
+    },
+  });
+  const dataTransfer = new DataTransfer();
+  for (const name of ['Open invoices.CSV', 'old.doc']) dataTransfer.items.add(new File(['x'], name));
+  const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+  page.getByText('Drop here').element().dispatchEvent(drop);
+  await expect.element(page.getByText('Imported “Open invoices” · 2 rows')).toBeVisible();
+  await expect.element(page.getByText(/save it as .docx/)).toBeVisible();
+  expect(main.calls).toContainEqual({
+    path: 'datasets.importFiles',
+    input: { workspaceId: 'home', paths: ['/home/Open invoices.CSV'] },
+  });
 });
