@@ -4,6 +4,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { offerFocus } from '#renderer/ui/pageFocus.ts';
+import { useFileDrop } from '#renderer/ui/useFileDrop.ts';
 import { listFormTemplates } from '../session/formTemplates.ts';
 import type { ChatSession } from '../session/useChatSession.ts';
 import { takesSentence } from '../session/usePanels.ts';
@@ -122,14 +123,20 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
 
   const assistant = useAssistantPersona();
   const { name } = chat.activeAgent ?? assistant;
+  const { isDragging, dropTarget } = useFileDrop((files) => void chat.handleDrop(files));
   return (
+    // eslint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the paperclip does the same
     <form
       aria-label="Message"
+      {...dropTarget}
       onSubmit={(event) => {
         event.preventDefault();
         if (canSend) chat.handleSend();
       }}
-      className="relative rounded-3 border border-edge bg-sheet py-2 pr-2 pl-3 shadow-1 focus-within:outline-2 focus-within:-outline-offset-1 focus-within:outline-focus"
+      className={cn(
+        'relative rounded-3 border border-edge bg-sheet py-2 pr-2 pl-3 shadow-1 -outline-offset-1 outline-focus focus-within:outline-2',
+        isDragging && 'bg-selected outline-2 outline-dashed',
+      )}
     >
       {trigger &&
         (trigger.type === '/' ? (

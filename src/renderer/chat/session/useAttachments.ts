@@ -2,8 +2,11 @@ import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { useActiveProjectId } from '#renderer/shell/uiStore.ts';
+import { BINARY_FORMATS } from '#shared/documents/importFormats.ts';
 import type { StagedWordFile, UploadResult } from '#shared/documents/index.ts';
 import type { Mention } from '../composer/mentions.ts';
+
+const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['txt', 'md', 'markdown', 'csv']);
 
 type Documents = { id: string; name: string }[];
 
@@ -14,7 +17,7 @@ export function useAttachments(
 ) {
   const workspaceId = useActiveProjectId();
   const utils = api.useUtils();
-  const [isUploading, setUploading] = useState(false);
+  const [uploads, setUploads] = useState(0);
   const [pendingDocxBatch, setPendingDocxBatch] = useState<StagedWordFile[] | null>(null);
 
   /** Large files take their time, and another chat may be open by then. */
@@ -35,23 +38,52 @@ export function useAttachments(
     await attach(files);
   };
 
+  async function importFile(file: File): Promise<void> {
+    const extension = file.name.slice(file.name.lastIndexOf('.') + 1).toLowerCase();
+    const name = file.name.replace(/\.[^.]*$/, '') || file.name;
+    const { artifacts } = utils.client;
+    if (TEXT_EXTENSIONS.has(extension)) {
+      const text = await file.text();
+      if (text.trim() === '') throw new Error(`${file.name} is empty.`);
+      return attach([await artifacts.createTextArtifact.mutate({ workspaceId, name, text })]);
+    }
+    if (!BINARY_FORMATS[`.${extension}`]) {
+      throw new Error(
+        `Can't read .${extension} files. Drop PDF, Word, Excel, PowerPoint, HTML, or a text/markdown file.`,
+      );
+    }
+    const sourcePath = await window.desktopApi?.getPathForFile(file);
+    if (!sourcePath) throw new Error('Drop needs the desktop app — use the paperclip instead.');
+    await receiveUpload(await artifacts.uploadFile.mutate({ workspaceId, name, sourcePath }));
+  }
+
+  /** Tells the owner of a failure. */
+  async function uploading(otherwise: string, steps: () => Promise<void>): Promise<void> {
+    setUploads((count) => count + 1);
+    try {
+      await steps();
+    } catch (error) {
+      toast.error((error instanceof Error && error.message) || otherwise);
+    } finally {
+      setUploads((count) => count - 1);
+    }
+  }
+
   return {
-    receiveUpload,
-    isUploading,
+    isUploading: uploads > 0,
     /** What was attached before the chat was begun is for its next message. */
     followBegun: (sessionId: string) => void (askedIn.current ??= sessionId),
     pendingDocxBatch,
-    handleAttach: async (): Promise<void> => {
+    handleAttach(): Promise<void> {
       askedIn.current = activeSessionId;
-      setUploading(true);
-      try {
+      return uploading('Failed to upload file', async () => {
         const picked = await utils.client.artifacts.pickAndUpload.mutate({ workspaceId });
         if (!picked.canceled) await receiveUpload(picked);
-      } catch (error) {
-        toast.error((error instanceof Error && error.message) || 'Failed to upload file');
-      } finally {
-        setUploading(false);
-      }
+      });
+    },
+    async handleDrop(files: readonly File[]): Promise<void> {
+      askedIn.current = activeSessionId;
+      for (const file of files) await uploading(`Could not read ${file.name}`, () => importFile(file));
     },
     /** The Word files that were kept, once the owner has decided about each. */
     resolveDocxBatch: async (kept: Documents): Promise<void> => {

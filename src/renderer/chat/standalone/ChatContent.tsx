@@ -7,8 +7,10 @@ import { api } from '#renderer/shell/procedures/index.ts';
 import { TopStrip } from '#renderer/shell/TopStrip.tsx';
 import { useUIStore } from '#renderer/shell/uiStore.ts';
 import { Chip } from '#renderer/ui/Chip.tsx';
+import { cn } from '#renderer/ui/cn.ts';
 import { toastError } from '#renderer/ui/toastError.ts';
 import { Tooltip } from '#renderer/ui/Tooltip.tsx';
+import { useFileDrop } from '#renderer/ui/useFileDrop.ts';
 import { useMinute } from '#renderer/ui/useMinute.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import { ChatInput } from '../composer/ChatInput.tsx';
@@ -102,8 +104,16 @@ function ChatPanels({ chat }: { chat: ChatSession }) {
     if (!isNarrow) setPanelOpen(true);
   };
 
+  // Most people drop a file into the middle of the conversation.
+  const { isDragging, dropTarget } = useFileDrop((files) => void chat.handleDrop(files));
   const talk = (
-    <main className="flex h-full min-w-0 flex-col gap-2 px-4 pb-4">
+    <main
+      {...dropTarget}
+      className={cn(
+        'flex h-full min-w-0 flex-col gap-2 px-4 pb-4 -outline-offset-2 outline-focus',
+        isDragging && 'outline-2 outline-dashed',
+      )}
+    >
       <ChatThread
         chat={chat}
         variant="home"

@@ -218,6 +218,25 @@ describe('a draft', () => {
   });
 });
 
+it('takes a file that is dropped anywhere on the conversation into the message', async () => {
+  const { screen, field, inputs } = await openChat({
+    'chat.getMessages': () => [message('m0', 'assistant', 'Which customers?')],
+    'artifacts.createTextArtifact': () => ({ id: 'list', name: 'Open invoices' }),
+  });
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File(['Harbour Cafe;1250'], 'Open invoices.csv'));
+  const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+  const asked = screen.getByText('Which customers?');
+  await expect.element(asked).toBeVisible();
+  asked.element().dispatchEvent(drop);
+  await expect.element(screen.getByRole('button', { name: 'Remove Open invoices' })).toBeVisible();
+  await field.fill('These');
+  await userEvent.keyboard('{Enter}');
+  await expect
+    .poll(() => inputs('chat.sendMessage'))
+    .toMatchObject([{ content: 'These', contextRefs: [{ type: 'artifact', id: 'list' }] }]);
+});
+
 it('leaves the chat that is open by now alone when an earlier one answers late', async () => {
   const sent = Promise.withResolvers();
   const answered = Promise.withResolvers();

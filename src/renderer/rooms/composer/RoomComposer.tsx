@@ -1,5 +1,5 @@
 import { AtSign, ChevronDown, CornerDownRight, Paperclip, Square, X } from 'lucide-react';
-import { useId, useState, type DragEvent, type RefObject, type SyntheticEvent } from 'react';
+import { useId, type RefObject, type SyntheticEvent } from 'react';
 import { useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { MentionChip } from '#renderer/chat/composer/ChatInput.tsx';
@@ -24,6 +24,7 @@ import { Button } from '#renderer/ui/Button.tsx';
 import { cn } from '#renderer/ui/cn.ts';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
 import { Menu, MenuItem, MenuLabel } from '#renderer/ui/Menu.tsx';
+import { useFileDrop } from '#renderer/ui/useFileDrop.ts';
 import { useRoom } from '../screen/roomContext.ts';
 import type { RoomFocus } from '../screen/useRoomFocus.ts';
 import type { RoomSending } from '../screen/useRoomSending.ts';
@@ -66,7 +67,6 @@ export function RoomComposer({
   const listId = useId();
   const access = useModelAccess();
   const { content: input, mentions } = useStore(draft.store);
-  const [isDragging, setDragging] = useState(false);
   const files = useRoomFiles(draft, mentions);
   const crew = api.programs.roomExecutionChoices.useQuery(key).data ?? [];
   const known = useMentionCandidates(input);
@@ -126,12 +126,7 @@ export function RoomComposer({
     const text = `${input}${/(?:^|\s)$/.test(input) ? '' : ' '}@`;
     type(text, text.length);
   };
-  const dragged = (isOver: boolean) => (event: DragEvent) => {
-    if (!event.dataTransfer.types.includes('Files')) return;
-    event.preventDefault();
-    setDragging(isOver);
-    if (event.type === 'drop') void files.drop([...event.dataTransfer.files]);
-  };
+  const { isDragging, dropTarget } = useFileDrop((dropped) => void files.handleDrop(dropped));
 
   const { execution, choice } = sending;
   const { question } = files;
@@ -158,9 +153,7 @@ export function RoomComposer({
           event.preventDefault();
           send();
         }}
-        onDragOver={dragged(true)}
-        onDragLeave={dragged(false)}
-        onDrop={dragged(false)}
+        {...dropTarget}
         className={cn(
           'relative rounded-3 border border-edge bg-sheet py-2 pr-2 pl-3 shadow-1 -outline-offset-1 outline-focus focus-within:outline-2',
           isDragging && 'bg-selected outline-2 outline-dashed',
