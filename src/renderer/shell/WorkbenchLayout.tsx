@@ -3,6 +3,7 @@ import { Outlet, useLocation } from 'react-router';
 import { startTabAt } from '#renderer/ui/pageFocus.ts';
 import { SkipButton } from '#renderer/ui/SkipButton.tsx';
 import { useMediaQuery } from '#renderer/ui/useMediaQuery.ts';
+import { KeptFor } from '#renderer/ui/wayBack.ts';
 import { DataNotices } from './DataNotices.tsx';
 import { ErrorBoundary } from './ErrorBoundary.tsx';
 import { CrewPickerPopover } from './navigation/CrewPickerPopover.tsx';
@@ -111,7 +112,9 @@ export function WorkbenchLayout({ beside }: { beside?: ReactNode }) {
           <DataNotices />
           {/* The documents' tabs, folders and chat stay while one document gives way to another. */}
           <ErrorBoundary key={pathname.startsWith('/artifacts') ? '/artifacts' : pathname}>
-            <Outlet />
+            <KeptFor value={workspaceId}>
+              <Outlet />
+            </KeptFor>
           </ErrorBoundary>
         </div>
         <ErrorBoundary>{beside}</ErrorBoundary>

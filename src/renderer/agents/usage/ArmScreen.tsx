@@ -44,7 +44,11 @@ export function ArmScreen() {
   const period = PERIODS.find(({ value }) => value === params.get('period'))?.value ?? 'month';
   const span = { workspaceId, period };
   return (
-    <Page strip={agentId && <BackLink to={`/arm?period=${period}`}>Resources</BackLink>}>
+    <Page
+      strip={
+        agentId && <BackLink to={period === 'month' ? '/arm' : `/arm?period=${period}`}>Resources</BackLink>
+      }
+    >
       {agentId ? (
         <AgentHeading {...span} agentId={agentId} />
       ) : (

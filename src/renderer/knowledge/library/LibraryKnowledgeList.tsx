@@ -1,5 +1,5 @@
 import { BookOpen, Ellipsis, Globe, Pause, Play, Share2, Trash2 } from 'lucide-react';
-import { useRef } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { cn } from '#renderer/ui/cn.ts';
 import { EmptyState } from '#renderer/ui/EmptyState.tsx';
 import { IconButton } from '#renderer/ui/IconButton.tsx';
@@ -52,9 +52,6 @@ export function LibraryKnowledgeList() {
   const hasScopes = docs.some(({ applicability }) => applicability?.scopeKey);
   const hasUses = docs.some(({ usageCount }) => usageCount > 0);
 
-  const scroller = useRef<HTMLDivElement>(null);
-  useKeptScroll(scroller);
-
   return (
     <LibraryFrame search={search} onSearch={setSearch} listed={listed} count={docs.length}>
       <div className="flex shrink-0 gap-2 px-4 pt-3 pb-1">
@@ -75,7 +72,7 @@ export function LibraryKnowledgeList() {
           onValueChange={setSort}
         />
       </div>
-      <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+      <Rows>
         <Table>
           <thead>
             <tr>
@@ -162,9 +159,20 @@ export function LibraryKnowledgeList() {
           <EmptyState title="No doc has this scope" text="Choose Any scope to see them all." />
         )}
         {more}
-      </div>
+      </Rows>
       {deleting.dialog}
       {shareDialog}
     </LibraryFrame>
+  );
+}
+
+/** Drawn once the documents are there. */
+function Rows({ children }: { children: ReactNode }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  useKeptScroll(scroller);
+  return (
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+      {children}
+    </div>
   );
 }
