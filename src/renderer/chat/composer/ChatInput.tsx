@@ -192,6 +192,7 @@ export function ChatInput({ chat, disabled = false, idlePlaceholder, compact = f
           readCursor(event);
         }}
         onSelect={readCursor}
+        onFocus={keys.onFocus}
         onKeyDown={keys.onKeyDown}
         className="block field-sizing-content max-h-48 min-h-6.5 w-full resize-none py-0.75 outline-none"
       />

@@ -1,4 +1,4 @@
-import { useState, type KeyboardEvent } from 'react';
+import { useState, type FocusEvent, type KeyboardEvent } from 'react';
 import { detectMentionTrigger, type MentionTrigger } from './mentions.ts';
 
 interface Pickable {
@@ -75,6 +75,11 @@ export function useComposerKeys<Item extends Pickable>({
     selectedIndex,
     setSelectedIndex,
     onKeyDown,
+    /** The browser puts the cursor before a text that stood there already. Whoever comes back to it goes on writing. */
+    onFocus({ currentTarget: field }: FocusEvent<HTMLTextAreaElement>): void {
+      const end = field.value.length;
+      if (field.selectionEnd === 0) field.setSelectionRange(end, end);
+    },
     /** Called with every change of the text or the selection. */
     onCursor(position: number, text: string): void {
       setCursor(position);

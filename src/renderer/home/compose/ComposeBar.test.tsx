@@ -47,6 +47,18 @@ async function open(hasKey = true, rooms: () => unknown = () => [{ id: command?.
   return { screen, main, field, address: screen.getByRole('status').last() };
 }
 
+it('lets who comes back to a text by keyboard go on behind it', async () => {
+  const { screen, field } = await open();
+  await field.fill('Call the');
+  await screen.unmount();
+  const { field: kept } = await open();
+  await expect.element(kept).toHaveValue('Call the');
+  (kept.element() as HTMLElement).focus();
+  await userEvent.keyboard(' printer');
+  await expect.element(kept).toHaveValue('Call the printer');
+  await kept.fill('');
+});
+
 it('keeps a task while no model can be used, and hands it to an agent once there is a key', async () => {
   const { screen, field } = await open(false);
   await field.fill('Call the\nprinter');

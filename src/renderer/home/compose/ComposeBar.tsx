@@ -115,6 +115,7 @@ export function ComposeBar({ onApproach }: { onApproach?: () => void }) {
             readCursor(event);
           }}
           onSelect={readCursor}
+          onFocus={keys.onFocus}
           onKeyDown={(event) => {
             // Without anything to pick a slash is only a slash.
             if (event.key === 'Enter' && !event.shiftKey && trigger && items.length === 0) {

@@ -241,6 +241,7 @@ export function RoomComposer({
             readCursor(event);
           }}
           onSelect={readCursor}
+          onFocus={keys.onFocus}
           onKeyDown={(event) => {
             const stops = event.key === 'Escape' && !trigger && !event.nativeEvent.isComposing;
             // Work that waits for an answer is not running: a stray key must not throw it away.
