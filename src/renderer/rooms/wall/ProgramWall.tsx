@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useRef, useState, type ReactNode } from 'react';
 import { api } from '#renderer/shell/procedures/index.ts';
 import { Sheet } from '#renderer/ui/Sheet.tsx';
+import { useKeptScroll } from '#renderer/ui/wayBack.ts';
 import { tabId } from '#shared/rooms/index.ts';
 import { useRoom } from '../screen/roomContext.ts';
 import { ProgramKnowledgeEditor } from '../timeline/ProgramKnowledgeEditor.tsx';
@@ -88,18 +89,28 @@ export function ProgramWall() {
         onSelect={wall.selectTab}
         onClose={wall.closeWallTab}
       />
-      <Sheet
-        key={activeId}
-        role="tabpanel"
-        tabIndex={0}
-        aria-label={active ? (active.title ?? labelFor(active)) : 'Work'}
-        className="max-h-full self-start overflow-y-auto"
-      >
+      <Pane key={activeId} id={activeId} label={active ? (active.title ?? labelFor(active)) : 'Work'}>
         <h2 className="sr-only">{active?.title ?? 'Work'}</h2>
         <div>{content()}</div>
-      </Sheet>
+      </Pane>
       {saving && <SaveToRoomKnowledge result={saving} onClose={() => setSaving(undefined)} />}
     </div>
+  );
+}
+
+function Pane({ id, label, children }: { id: string; label: string; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  useKeptScroll(box, id);
+  return (
+    <Sheet
+      ref={box}
+      role="tabpanel"
+      tabIndex={0}
+      aria-label={label}
+      className="max-h-full self-start overflow-y-auto"
+    >
+      {children}
+    </Sheet>
   );
 }
 
