@@ -13,9 +13,10 @@ export const shownPlace = (): string => current;
 /** Where the owner came from. Whoever leads back there goes back in the history, to the screen as it was left. */
 export function placeBefore(): string | undefined {
   const { currentEntry } = navigation;
-  const address = currentEntry && navigation.entries()[currentEntry.index - 1]?.url;
-  if (!address) return undefined;
-  const { pathname, search } = new URL(address);
+  const before = currentEntry && navigation.entries()[currentEntry.index - 1];
+  // Another document would load the whole window anew.
+  if (!before?.sameDocument || !before.url) return undefined;
+  const { pathname, search } = new URL(before.url);
   return pathname + search;
 }
 
