@@ -1,5 +1,5 @@
 export { backgroundSourceCheckFailure } from './checks/backgroundSourceCheckFailure.ts';
-export { keepHeldMessages, listWaitingPeople, waitsForYes } from './checks/heldMessages.ts';
+export { hasOnlyAsked, keepHeldMessages, listWaitingPeople, waitsForYes } from './checks/heldMessages.ts';
 export { AUTH_PAUSE_REASON, endAsFailed, finishRun, storeCost, tellOthers } from './loop/finishRun.ts';
 export { classifyNonTerminalFailure } from './recovery/failureKinds.ts';
 export { engineTools } from './engineTools.ts';

@@ -16,7 +16,7 @@ import { addresseesOf, answeredMessage, hasReached } from '../outward/sendIdenti
 import { callAllDone } from '../results/notAllDone.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
-import { callsHeldBack, heldBackReason, type HeldCall } from './heldBack.ts';
+import { callsHeldBack, heldBackReason, questionOf, type HeldCall } from './heldBack.ts';
 import { isAnsweredAlready } from './ownAnswers.ts';
 
 const log = createLogger('held-messages');
@@ -72,6 +72,12 @@ export function listWaitingPeople(
   const isMeant = 'runId' in of ? eq(runs.id, of.runId) : eq(runs.playbookId, of.playbookId);
   const calls = runsWithMessages(workspaceId, isMeant).flatMap(({ id }) => callsHeldBack(readStepEvents(id)));
   return [...new Set(calls.flatMap(({ addressees }) => addressees))];
+}
+
+/** Whether all that a run has held back are questions to the owner. */
+export function hasOnlyAsked(runId: string): boolean {
+  const held = callsHeldBack(readStepEvents(runId));
+  return held.length > 0 && held.every((call) => questionOf(call) !== undefined);
 }
 
 const LOOK_EVERY_MS = 5 * 60_000;

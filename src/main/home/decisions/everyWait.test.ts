@@ -436,6 +436,23 @@ it.each<[string, () => unknown, object]>([
     { kind: 'escalation', title: 'Digest held something back for your approval, 2 times' },
   ],
   [
+    'what a job has only asked',
+    () => {
+      const heldBack = { status: 'completed_with_errors', inputs: { [HELD_BACK_INPUT_KEY]: true } } as const;
+      addRun('run', addWorkflow('Digest', 'orders'), 0, heldBack);
+      const call = { id: 'call', tool: 'ask_user' };
+      const eventLog = [
+        { ...call, type: 'tool_call', input: { question: 'Do you bring a photo booth?' } },
+        { ...call, type: 'tool_result', output: { heldBack: true }, durationMs: 1, outcome: 'ok' },
+      ];
+      getDb()
+        .insert(runSteps)
+        .values({ id: 'step', runId: 'run', name: 'Answer', type: 'action', eventLog })
+        .run();
+    },
+    { kind: 'escalation', title: 'Digest has a question for you', statusChip: 'Question' },
+  ],
+  [
     'what a job has found, with what it has held back',
     () => {
       const headline = 'Two bikes can go on (not all done)';

@@ -12,7 +12,7 @@ import {
   timestamp,
   workflowRuns as runs,
 } from '#main/db/index.ts';
-import { foundBy, isRejectedByOwner, waitsForYes } from '#main/engine/index.ts';
+import { foundBy, hasOnlyAsked, isRejectedByOwner, waitsForYes } from '#main/engine/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { rankFor, type DecisionAction, type DecisionCard } from '#shared/feed/index.ts';
 import { remedyOf, type HoldCause } from '#shared/heldWork.ts';
@@ -259,13 +259,16 @@ function pausedCard(run: StoppedRun, { failures, hookId }: PausedJob, now: numbe
 function heldBackCard([run, ...earlier]: StoppedRun[], now: number): DecisionCard | undefined {
   if (!run) return undefined;
   const count = earlier.length + 1;
-  const title = `${nameOf(run)} held something back for your approval${count === 1 ? '' : `, ${count} times`}`;
+  const isQuestion = [run, ...earlier].every(({ id: runId }) => hasOnlyAsked(runId));
+  const title = isQuestion
+    ? `${nameOf(run)} has ${count === 1 ? 'a question' : 'questions'} for you`
+    : `${nameOf(run)} held something back for your approval${count === 1 ? '' : `, ${count} times`}`;
   const told = {
     id: heldBackId(run),
     kind: 'escalation',
     lifecycle: 'awaiting_review',
     title,
-    statusChip: 'Held back',
+    statusChip: isQuestion ? 'Question' : 'Held back',
     // What a job was to tell the owner is news also where it waits for him with the rest.
     what: [foundBy(run.runSummary), reasonOf(run)].filter(Boolean).join('\n') || null,
   } as const;
