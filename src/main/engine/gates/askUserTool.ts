@@ -14,6 +14,7 @@ import {
 import { agentRuntime, isMarkedWork, ownersAnswer } from '#main/runtime/index.ts';
 import { isRecord, textOf } from '#shared/isRecord.ts';
 import { RichFormSchema } from '#shared/schemas/richForm.ts';
+import { withSentMeanwhile } from '../checks/sentMeanwhile.ts';
 import { askWithPanel } from './askWithPanel.ts';
 
 const CONFIRMATION = 'confirmation';
@@ -92,7 +93,7 @@ export const askUserTool = defineTool({
     }
     if (answer !== undefined && panelType === 'ask_user') learnFromAnswer(context, answer);
     if (panelType === CONFIRMATION && result.confirmed === true) confirmDraft(context);
-    return result;
+    return answer === undefined ? result : withSentMeanwhile(context.task.runId, result);
   },
 });
 

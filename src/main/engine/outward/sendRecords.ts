@@ -183,6 +183,25 @@ export const answeredElsewhere = (
     .all()
     .flatMap(({ addressee }) => addressee.split(','));
 
+/** What other work has sent since then, in the order in which it left. */
+export const listSentElsewhere = (
+  workspaceId: string,
+  { stream, since }: { stream: string; since: string },
+): CommittedSend[] =>
+  getDb()
+    .select(sendFields)
+    .from(seenItems)
+    .where(
+      and(
+        eq(ofWorkspace, workspaceId),
+        ne(ofStream, stream),
+        isInState('committed'),
+        gte(sendFields.at, since),
+      ),
+    )
+    .orderBy(sendFields.at)
+    .all();
+
 /** When work has last written to one of these people since then, from whatever workspace and whatever came of it. */
 export const lastWrittenTo = (people: readonly string[], since: string): string | undefined =>
   getDb()

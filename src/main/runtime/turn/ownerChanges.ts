@@ -85,6 +85,7 @@ export function ownersAnswer({
   skipped,
   confirmed,
   answer,
+  sentMeanwhile: _notHis,
   ...values
 }: Record<string, unknown>): string | undefined {
   if (answered === false || skipped === true) return undefined;
