@@ -7,8 +7,20 @@ export interface HeldMessage {
   input: unknown;
 }
 
-export interface HeldMessages {
-  list(workspaceId: string): HeldMessage[];
+/** Asked by a run without anybody there. It waits on Home for the owner's answer. */
+export interface HeldQuestion {
+  id: string;
+  job: string;
+  question: string;
+  /** A stranger's words may stand in it. */
+  isOutside: boolean;
 }
 
-export const heldMessages = service<HeldMessages>('the messages that wait for the owner');
+export interface HeldMessages {
+  list(workspaceId: string): HeldMessage[];
+  questions(workspaceId: string): HeldQuestion[];
+}
+
+export const heldMessages = service<HeldMessages>(
+  'what jobs have written and asked, and the owner has not decided',
+);

@@ -10,6 +10,7 @@ import {
   type EngineOptions,
   type RecoverableEngine,
 } from './createExecutionEngine.ts';
+import { listHeldQuestions } from './answers/heldQuestions.ts';
 import { listHeldMessages } from './checks/heldMessages.ts';
 import { runHosts } from './hosts.ts';
 import { holdRunsOfSafetyCopy } from './recovery/recoverQueuedRuns.ts';
@@ -21,7 +22,7 @@ const log = createLogger('run-recovery');
 export function startExecutionEngine(options: EngineOptions): () => Promise<void> {
   const engine = createExecutionEngine(options);
   provide(executionEngine, engine);
-  provide(heldMessages, { list: listHeldMessages });
+  provide(heldMessages, { list: listHeldMessages, questions: listHeldQuestions });
   recoverRuns(engine);
   return () => engine.shutdown();
 }

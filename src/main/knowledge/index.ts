@@ -184,6 +184,6 @@ export { startKnowledgeUpkeep } from './upkeep/startKnowledgeUpkeep.ts';
 export { wikiGenerator } from './wiki/wikiGenerator.ts';
 export { listLearntFacts, removeLearntFact } from './company/learntFacts.ts';
 export { listCompanyFacts } from './company/listCompanyFacts.ts';
-export { stemOf } from './retrieval/queryTerms.ts';
+export { queryTerms, stemOf } from './retrieval/queryTerms.ts';
 export { isVouchedFor } from './company/stateEntities.ts';
 export { snapshotOf } from './retrieval/channelSnapshot.ts';

@@ -14,6 +14,11 @@ export const steeringTools = {
     needsNoPermission: true,
     isForReadOnlyWork: true,
   },
+  answer_job: {
+    class: 'write',
+    onCall: ['chat'],
+    words: { label: 'Answer a job', running: 'Answering a job', done: 'Answered a job' },
+  },
   request_review: {
     class: 'event',
     onCall: ['chat', 'run', ...EVERY_ROOM],

@@ -152,6 +152,18 @@ export function callsHeldBack(events: readonly AgentEvent[]): HeldCall[] {
   return waiting;
 }
 
+/** What the log of a run holds of a held call once that was settled without the run. */
+export function settledBy(
+  { result: { tool, id: repeats }, input }: HeldCall,
+  result: Pick<ToolResult, 'output' | 'outcome' | 'declined'>,
+): AgentEvent[] {
+  const id = generateId();
+  return [
+    { type: 'tool_call', tool, input, id, repeats },
+    { type: 'tool_result', tool, id, durationMs: 0, ...result },
+  ];
+}
+
 /** The first sentence: what follows tells the agent what to do. */
 function whyFailed(output: unknown): string {
   const error = (isRecord(output) && textOf(output.error)) || 'It failed';

@@ -1,13 +1,19 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { addConnection } from '#main/connections/bridge/connectionRows.fixture.ts';
+import type { AgentTask } from '#main/contracts/agents.ts';
+import { heldMessages } from '#main/contracts/heldMessages.ts';
+import { provide } from '#main/contracts/service.ts';
 import { getDb, playbooks, runSteps, timestamp } from '#main/db/index.ts';
 import { hasWorkReadOutside, markWork } from '#main/lib/index.ts';
 import { useModelStandIns } from '#main/models/models.fixture.ts';
-import { updatePlaybook } from '#main/runtime/index.ts';
+import { agentRuntime, updatePlaybook } from '#main/runtime/index.ts';
 import { useTestRuntime, useTool } from '#main/runtime/runtime.fixture.ts';
+import { DEFAULT_ASSISTANT_AGENT_ID } from '#shared/defaultAssistant.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
+import { answerJobTool } from '../answers/answerJobTool.ts';
+import { listHeldQuestions } from '../answers/heldQuestions.ts';
 import { answerRun, retryStep } from '../answers/ownerCommands.ts';
 import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { sinceLastRun } from '../briefing/sinceLastRun.ts';
@@ -15,9 +21,10 @@ import { storeQueuedRun } from '../engine.fixture.ts';
 import { askUserTool } from '../gates/askUserTool.ts';
 import { readPreparedPlaybook } from '../loop/preparedPlaybook.ts';
 import { startRealEngine } from '../realEngine.fixture.ts';
+import { chatSendStream, recordSendCommitted, recordSendPending } from '../outward/sendRecords.ts';
 import { readRun } from '../runs.ts';
 import { ACCOUNT_GONE, heldBackReason } from './heldBack.ts';
-import { listWaitingPeople } from './heldMessages.ts';
+import { listHeldMessages, listWaitingPeople } from './heldMessages.ts';
 import { writtenAlready } from './writtenAlready.ts';
 
 const { models } = useModelStandIns();
@@ -81,7 +88,7 @@ test('a message that could not leave when its owner came for it waits on, and le
 
 test('what a job asks while nobody is there waits for its owner, and the work goes on with his answer', async () => {
   useTool(askUserTool);
-  const question = 'Ana books only with a photo booth. Do you bring one?';
+  const question = 'ana@mill.example books only with a photo booth. Do you bring one?';
   models.reply({ calls: [{ name: 'ask_user', input: { question, options: ['Yes', 'No'] } }] });
   models.reply('Ana waits for your word.');
   const model = 'claude-sonnet-4-6';
@@ -116,10 +123,68 @@ test('what a job asks while nobody is there waits for its owner, and the work go
   retryStep(runId);
   const asked = await vi.waitUntil(() => readRun(runId)?.pendingInput, { timeout: 20_000 });
   expect(asked).toMatchObject({ props: { question, options: ['Yes', 'No'] } });
+  // While the question stood there, he had a chat write to her, and to somebody else.
+  const { workspaceId } = readRun(runId)!;
+  for (const addressee of ['ana@mill.example', 'bob@mill.example']) {
+    const key = { stream: chatSendStream('chat'), keyHash: addressee };
+    recordSendPending(workspaceId, key, { tool: TOOL, call: `Sent to ${addressee}`, addressee });
+    recordSendCommitted(workspaceId, key, { tool: TOOL });
+  }
   answerRun({ runId, inputId: String(asked.inputId), answer: '{"answer":"Yes, for 350"}' });
   await ended('completed');
   expect(JSON.stringify(models.requests.at(-1))).toContain('Yes, for 350');
   expect(JSON.stringify(models.requests.at(-1))).toContain(instructions);
+  expect(JSON.stringify(models.requests.at(-1))).toContain('Sent to ana@mill.example');
+  expect(JSON.stringify(models.requests.at(-1))).not.toContain('Sent to bob@mill.example');
+});
+
+test('what the owner answers in a chat ends the question on Home, and its job goes on with his own words', async () => {
+  useTool(askUserTool);
+  useTool(answerJobTool);
+  const model = 'claude-sonnet-4-6';
+  const question = 'Erik wants a photo booth. Do you bring one?';
+  models.reply({ calls: [{ name: 'ask_user', input: { question } }] });
+  models.reply('Erik waits for your word.');
+  const runId = storeQueuedRun({ ...job, playbookName: 'Bookings', model, approvalPolicy: 'unattended' });
+  const { workspaceId } = readRun(runId)!;
+  markWork(workspaceId, runId);
+  running.engine.startRun(runId);
+  await vi.waitUntil(() => readRun(runId)?.status === 'completed_with_errors', { timeout: 20_000 });
+  onTestFinished(provide(heldMessages, { list: listHeldMessages, questions: listHeldQuestions }));
+
+  const chat = (userMessage: string): AgentTask => ({
+    type: 'chat',
+    workspaceId,
+    agentId: DEFAULT_ASSISTANT_AGENT_ID,
+    sessionId: userMessage,
+    userMessage,
+    modelOverride: model,
+  });
+  const ask = async (words: string) => {
+    await agentRuntime.executeStep(chat(words));
+    return JSON.stringify(models.requests.at(-1));
+  };
+  // Of what a stranger may have written, a chat about something else gets the name alone.
+  models.reply('Nobody.');
+  const [asked] = listHeldQuestions(workspaceId);
+  const others = await ask('Who owes us money?');
+  expect([others.includes(asked!.id), others.includes(question)]).toEqual([true, false]);
+
+  models.reply({ calls: [{ name: 'answer_job', input: { id: asked!.id, answer: 'Yes, for $350' } }] });
+  const words = 'Photo booth yes, 350, tell him';
+  models.reply('Bookings goes on.');
+  models.reply('Told him.');
+  await ask(words);
+  await vi.waitUntil(() => readRun(runId)?.status === 'completed', { timeout: 20_000 });
+  const requests = models.requests.map((request) => JSON.stringify(request));
+  expect(
+    requests.some(
+      (request) => request.includes(question) && request.includes('<notes>') && request.includes(words),
+    ),
+  ).toBe(true);
+  expect(requests.some((request) => request.includes('meaning') && request.includes(words))).toBe(true);
+  models.reply('Nothing.');
+  expect(await ask('What is new?')).not.toContain('answer_job');
 });
 
 const TOOL = 'mcp_mail_send';

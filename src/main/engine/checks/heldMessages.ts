@@ -4,7 +4,6 @@ import { getDb, workflowRuns as runs } from '#main/db/index.ts';
 import { eventBus } from '#main/lib/index.ts';
 import { createLogger } from '#main/log/index.ts';
 import { heldBackMark } from '#main/runtime/index.ts';
-import { generateId } from '#shared/ids.ts';
 import { isRecord } from '#shared/isRecord.ts';
 import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import type { VerifierVerdict } from '#shared/schemas/verifierVerdict.ts';
@@ -16,7 +15,7 @@ import { addresseesOf, answeredMessage, hasReached } from '../outward/sendIdenti
 import { callAllDone } from '../results/notAllDone.ts';
 import { writeRun, type RunRow } from '../runs.ts';
 import { stateMachine } from '../stateMachine.ts';
-import { callsHeldBack, heldBackReason, questionOf, type HeldCall } from './heldBack.ts';
+import { callsHeldBack, heldBackReason, questionOf, settledBy, type HeldCall } from './heldBack.ts';
 import { isAnsweredAlready } from './ownAnswers.ts';
 
 const log = createLogger('held-messages');
@@ -127,22 +126,8 @@ export function settleAnswered(
     const events = storedEvents(step);
     const answered = callsHeldBack(events).filter(isAnswered);
     if (answered.length === 0) return [];
-    const sent = answered.flatMap((call): AgentEvent[] => {
-      const id = generateId();
-      const output = `${by}, so this one was not sent.`;
-      return [
-        { type: 'tool_call', tool: call.result.tool, input: call.input, id, repeats: call.result.id },
-        {
-          type: 'tool_result',
-          tool: call.result.tool,
-          output,
-          id,
-          durationMs: 0,
-          outcome: 'rejected',
-          declined: true,
-        },
-      ];
-    });
+    const output = `${by}, so this one was not sent.`;
+    const sent = answered.flatMap((call) => settledBy(call, { output, outcome: 'rejected', declined: true }));
     const eventLog = [...events, ...sent].map((event) => ({ ...event }));
     getDb().transaction(() => {
       writeStep(step.id, { eventLog });

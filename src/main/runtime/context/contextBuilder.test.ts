@@ -556,7 +556,7 @@ test.each<[string, Partial<AgentTask>]>([
 
 test('a chat knows what a job has written to those of whom the owner speaks, and that it is made from outside texts', async () => {
   const message = { job: 'Replies', to: ['ola.berg@post.example'], input: { body: 'It is ready.' } };
-  onTestFinished(provide(heldMessages, { list: () => [message] }));
+  onTestFinished(provide(heldMessages, { list: () => [message], questions: () => [] }));
   const about = (words: string, task?: Partial<AgentTask>) => build(task, words);
   const asked = await about('the answer to Ola, say that we close at 4');
   expect(asked.notes).toMatch(/Waiting on Home.*\n- “Replies”: .*It is ready\./i);

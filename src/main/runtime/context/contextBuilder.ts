@@ -16,6 +16,7 @@ import {
   todosLayer,
 } from './layers/textLayers.ts';
 import { heldMessagesLayer } from './layers/heldMessages.ts';
+import { heldQuestionsLayer } from './layers/heldQuestions.ts';
 import { identityLayer } from './layers/identity.ts';
 import { integrationsLayer } from './layers/integrations.ts';
 import { foundMemoryLayer, pinnedMemoryLayer, toldFactsLayer } from './layers/memory.ts';
@@ -60,13 +61,14 @@ export function createContextBuilder({ now = () => new Date() } = {}): ContextBu
       };
       const systemPrompt = standingPrompt(draft);
       const held = heldMessagesLayer(draft);
-      const notes = notesFor(draft, describeNow(now()), held);
+      const asked = heldQuestionsLayer(draft);
+      const notes = notesFor(draft, describeNow(now()), join([asked.text, held]));
       return {
         systemPrompt,
         notes,
         contextItems: draft.items,
         // A run writes from what it has read.
-        hasOutsideText: held !== '' || holdOutsideText(idsIn(material)),
+        hasOutsideText: held !== '' || asked.hasOutsideText || holdOutsideText(idsIn(material)),
         desk: takeUpNamedTools(desk, systemPrompt),
         contextUsage: {
           tokenCount: Math.ceil((systemPrompt.length + notes.length) / CHARS_PER_TOKEN),

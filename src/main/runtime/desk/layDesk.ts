@@ -5,7 +5,7 @@ import { bareToolName, connectionIdOfTool } from '#shared/toolNames.ts';
 import { toolFacts, type Desk } from '#shared/tools/index.ts';
 import { turnConnections, type TurnConnections } from '../context/offer/turnConnections.ts';
 import { filterRfpTaskTools } from '../guards/rfpTaskScope.ts';
-import { builtInToolsFor, isWordFileOpen } from './builtInToolsFor.ts';
+import { ANSWERS_JOBS, builtInToolsFor, isWordFileOpen } from './builtInToolsFor.ts';
 import { chooseConnectionTools, isFreeWork, type OfferedConnectionTool } from './chooseConnectionTools.ts';
 import { desksOf } from './desksOf.ts';
 import { recallTakenUp } from './takenUp.ts';
@@ -56,6 +56,7 @@ export async function layDesk(task: AgentTask): Promise<LaidDesk> {
   const onCall = builtIn.filter((tool) => !isAtHand(tool));
   // What joined a turn later stands last from then on.
   const joined = [
+    ...onCall.filter(({ name }) => name === ANSWERS_JOBS),
     ...takenUp.flatMap((name) => onCall.find((tool) => tool.name === name) ?? []),
     ...(isWordFileOpen(task)
       ? onCall.filter(({ name }) => isForWordFiles(name) && !takenUp.includes(name))
