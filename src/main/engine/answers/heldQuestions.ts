@@ -39,6 +39,16 @@ const openQuestions = (workspaceId: string): OpenQuestion[] =>
 export const listHeldQuestions = (workspaceId: string): HeldQuestion[] =>
   openQuestions(workspaceId).map(({ id, job, question, isOutside }) => ({ id, job, question, isOutside }));
 
+/** Those of jobs that have read of one of these people, without a word of the question. */
+export const questionsAbout = (
+  workspaceId: string,
+  people: readonly string[],
+): Pick<HeldQuestion, 'id' | 'job'>[] =>
+  openQuestions(workspaceId).filter(({ run }) => {
+    const read = JSON.stringify(readStepEvents(run.id)).toLowerCase();
+    return people.some((address) => read.includes(address));
+  });
+
 /** The run goes on as if the owner had answered on Home. Undefined when the question waits no more. */
 export function answerHeldQuestion(
   workspaceId: string,

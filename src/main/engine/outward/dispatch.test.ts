@@ -32,7 +32,7 @@ import { type ToolExecutionContext, toolRegistry } from '#main/tools/index.ts';
 import type { AgentEvent, AgentEventOf } from '#shared/schemas/agentEvent.ts';
 import type { ConnectionConfig } from '#shared/schemas/connectionConfig.ts';
 import type { PlaybookParam } from '#shared/schemas/playbookParam.ts';
-import { hasHeldBack } from '#shared/schemas/runStatus.ts';
+import { HELD_BACK_INPUT_KEY, hasHeldBack } from '#shared/schemas/runStatus.ts';
 import { useTestDatabase } from '#tests/support/testDatabase.ts';
 import { testKeychain } from '#tests/support/testKeychain.ts';
 import { replaceAuditTrail } from '#tests/support/replaceAuditTrail.ts';
@@ -857,6 +857,30 @@ test('what a run has held back is not written again, nor sent to whom a chat has
   expect(readRun(runId)).toMatchObject({ status: 'completed', error: null });
   expect(hasHeldBack(readRun(runId)!)).toBe(false);
   expect(calls()).toHaveLength(4);
+});
+
+test('a chat that writes to somebody hears which job still has a question about them, and not its words', async () => {
+  const runId = storeQueuedRun({
+    workspaceId: 'w',
+    playbookName: 'Bookings',
+    playbookSnapshot: {},
+    status: 'completed_with_errors',
+    inputs: { [HELD_BACK_INPUT_KEY]: true },
+  });
+  const asked = { tool: 'ask_user', id: '1' };
+  const eventLog = [
+    { ...asked, type: 'tool_call', input: { question: 'May Bob@b.org bring his dog?' } },
+    { ...asked, type: 'tool_result', output: { heldBack: true }, durationMs: 1, outcome: 'ok' },
+  ];
+  getDb().insert(runSteps).values({ id: 's', runId, name: 'Answer', type: 'action', eventLog }).run();
+  answers = [approve, approve];
+  const told = async (to: string) => JSON.stringify(await call('send_invoice', { to, note: 'Hello' }));
+  expect(await told('eve@a.org')).not.toContain('Bookings');
+  const ofBob = await told('bob@b.org');
+  expect(ofBob).toContain(
+    `“Bookings” still asks the owner something on Home that concerns them [id:${runId}:`,
+  );
+  expect(ofBob).not.toContain('dog');
 });
 
 test('a job does not write again what its owner is looking at, nor what he has declined', async () => {

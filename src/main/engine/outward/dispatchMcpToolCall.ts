@@ -14,6 +14,7 @@ import { redactValue } from '#main/runtime/index.ts';
 import { waitWhileReconnecting } from '#main/tools/index.ts';
 import { DEFAULT_ASSISTANT_AGENT_ID, DEFAULT_ASSISTANT_AGENT_NAME } from '#shared/defaultAssistant.ts';
 import { isReadOnlySideEffect, type SideEffectType } from '#shared/schemas/toolContract.ts';
+import { questionsAbout } from '../answers/heldQuestions.ts';
 import { ACCOUNT_GONE } from '../checks/heldBack.ts';
 import { settleAnswered } from '../checks/heldMessages.ts';
 import { attachDocuments } from './attachedDocuments.ts';
@@ -25,6 +26,7 @@ import { purchaseCheckOf } from './purchaseChecks.ts';
 import { whyNotWritten } from './localDocuments.ts';
 import { runApprovalGate } from './runApprovalGate.ts';
 import { guarded, hasSucceeded } from './sendTracker.ts';
+import { addresseesOf } from './sendIdentity.ts';
 import { trackSend } from './trackSend.ts';
 
 /** What only reads leaves no record. */
@@ -142,9 +144,22 @@ function settled(
   const by = `Other work has answered this message with ${tool}`;
   guarded(() => void jobs.push(...settleAnswered(workspaceId, { by, input, byRun })));
   // A workflow's next step reads the answer as the service gave it.
-  if (jobs.length === 0 || byRun !== undefined) return result;
-  const text = `The answer to the same message that “${jobs[0]}” had written no longer waits on Home: it will not be sent.`;
-  return { ...result, result: [...result.result, { type: 'text', text }] };
+  if (byRun !== undefined) return result;
+  const told = jobs
+    .slice(0, 1)
+    .map(
+      (job) =>
+        `The answer to the same message that “${job}” had written no longer waits on Home: it will not be sent.`,
+    );
+  guarded(() => {
+    for (const { id, job } of questionsAbout(workspaceId, addresseesOf(input)))
+      told.push(
+        `“${job}” still asks the owner something on Home that concerns them [id:${id}]. If this has settled it, hand the answer on.`,
+      );
+  });
+  return told.length > 0
+    ? { ...result, result: [...result.result, ...told.map((text) => ({ type: 'text' as const, text }))] }
+    : result;
 }
 
 interface OutwardCallAudit {
