@@ -13,7 +13,7 @@ import type { AgentEvent } from '#shared/schemas/agentEvent.ts';
 import { FELL_SHORT_INPUT_KEY } from '#shared/schemas/runInputKeys.ts';
 import { HELD_BACK_INPUT_KEY } from '#shared/schemas/runStatus.ts';
 import { answerJobTool } from '../answers/answerJobTool.ts';
-import { listHeldQuestions } from '../answers/heldQuestions.ts';
+import { answerHeldQuestion, listHeldQuestions } from '../answers/heldQuestions.ts';
 import { answerRun, retryStep } from '../answers/ownerCommands.ts';
 import { insertRunCommand } from '../answers/insertRunCommand.ts';
 import { sinceLastRun } from '../briefing/sinceLastRun.ts';
@@ -130,7 +130,9 @@ test('what a job asks while nobody is there waits for its owner, and the work go
     recordSendPending(workspaceId, key, { tool: TOOL, call: `Sent to ${addressee}`, addressee });
     recordSendCommitted(workspaceId, key, { tool: TOOL });
   }
-  answerRun({ runId, inputId: String(asked.inputId), answer: '{"answer":"Yes, for 350"}' });
+  // He has it open on Home, and answers in a chat all the same.
+  const [open] = listHeldQuestions(workspaceId);
+  answerHeldQuestion(workspaceId, open!.id, { answer: 'Yes, for 350' });
   await ended('completed');
   expect(JSON.stringify(models.requests.at(-1))).toContain('Yes, for 350');
   expect(JSON.stringify(models.requests.at(-1))).toContain(instructions);
