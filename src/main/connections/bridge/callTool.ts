@@ -57,7 +57,8 @@ export async function callToolDetailed(
   signal?: AbortSignal,
 ): Promise<ToolCallResult> {
   assertCallAllowed(state, connectionId, toolName, input);
-  const client = state.clients.get(connectionId);
+  // Before anything is counted: a call that never leaves, such as Home's while a calendar starts, is no error of the service's.
+  const client = liveClient(state, connectionId);
   const started = performance.now();
   const finish = (error?: string) => {
     logConnectionEvent(connectionId, toolName, performance.now() - started, error);
@@ -66,7 +67,7 @@ export async function callToolDetailed(
   };
   try {
     if (getMcpToolAnnotations(state, connectionId, toolName)?.readOnlyHint !== true) flushToDisk();
-    const result = await send(state, connectionId, toolName, input, signal);
+    const result = await send(state, connectionId, client, toolName, input, signal);
     const isError = result.isError === true;
     const text = isError ? resultText(result.content) : '';
     if (isError && isServiceFailure(text)) recordServiceFailure(state, connectionId, text);
@@ -97,11 +98,11 @@ const isSignInRefused = (connectionId: string, failure: string): boolean =>
 async function send(
   state: BridgeState,
   connectionId: string,
+  client: Client,
   toolName: string,
   input: ToolInput,
   signal: AbortSignal | undefined,
 ): Promise<CallToolResult> {
-  const client = liveClient(state, connectionId);
   try {
     return await request(state, client, toolName, input, signal);
   } catch (error) {

@@ -70,6 +70,8 @@ test('a server connects once for all who ask, answers calls and ends with the co
   expect(isRunning(pid)).toBe(false);
   expect(t.bridge.getToolsForConnection('e')).toEqual([]);
   await expect(t.bridge.callTool('e', 'echo', {})).rejects.toThrow('not connected');
+  // Nobody was called.
+  expect(getConnectionCallStats('e')).toMatchObject({ totalCalls: 3, errors: 2 });
 });
 
 test('a server that is killed comes back by itself', async () => {
