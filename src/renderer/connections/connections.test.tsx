@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
 import { configOf, type CatalogEntry } from '#shared/integrationTemplate.ts';
 import { ConnectionsView } from './ConnectionsView.tsx';
@@ -126,10 +126,17 @@ test('without a client of the application the owner brings one', async () => {
   await page.getByLabelText('Client ID').fill(' mine ');
   await press('Grant All & Continue');
   await see('Client ID and Client Secret are required');
-  await page.getByLabelText('Client Secret').fill('secret');
-  await press('Sign in');
+  await page.getByLabelText('Client Secret').fill('hush-hush');
+  // Its service may show it only once.
+  await userEvent.keyboard('{Escape}');
+  expect(JSON.stringify(localStorage)).not.toContain('hush-hush');
+  await press('Install Post');
+  await expect.element(page.getByLabelText('Client Secret')).toHaveValue('hush-hush');
+  await press('Grant All & Continue');
   await see('Post connected');
-  expect(sent('startOAuth')).toEqual([{ id: 'new-0', clientId: 'mine', clientSecret: 'secret' }]);
+  expect(sent('startOAuth')).toEqual([{ id: 'new-0', clientId: 'mine', clientSecret: 'hush-hush' }]);
+  await press('Install Post');
+  await expect.element(page.getByLabelText('Client Secret')).toHaveValue('');
 });
 
 test('a sign-in that leaves the mail out is told, and can be done again for the same connection', async () => {

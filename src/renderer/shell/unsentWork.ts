@@ -74,13 +74,16 @@ export function useUnsentText(field: string, initial = '') {
   return [typed, setText, forgetSent] as const;
 }
 
-/** The same for a form: what the owner has changed in it. Without changes nothing is kept. */
-export function useUnsentEdits<Form extends object>(form: string) {
+/**
+ * The same for a form: what the owner has changed in it. Without changes nothing is kept. One that takes secrets must not
+ * be stored: it lasts as long as the window.
+ */
+export function useUnsentEdits<Form extends object>(form: string, mayStore = true) {
   const [key, stored] = useUnsent(form);
   const edits = useMemo(() => parseEdits<Form>(stored), [stored]);
   const setEdits = (next: SetStateAction<Partial<Form>>) => {
     const changed = typeof next === 'function' ? next(parseEdits(readUnsent(key))) : next;
-    keepUnsent(key, Object.keys(changed).length > 0 ? JSON.stringify(changed) : undefined);
+    keepUnsent(key, Object.keys(changed).length > 0 ? JSON.stringify(changed) : undefined, mayStore);
   };
   return [edits, setEdits] as const;
 }

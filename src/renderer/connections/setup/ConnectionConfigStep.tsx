@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type SubmitEvent } from 'react';
 import { toast } from 'sonner';
+import { useUnsentEdits } from '#renderer/shell/unsentWork.ts';
 import { Button } from '#renderer/ui/Button.tsx';
 import { Checkbox } from '#renderer/ui/Checkbox.tsx';
 import type { CatalogEntry } from '#shared/integrationTemplate.ts';
@@ -10,12 +11,19 @@ import {
   isCustom,
   toCustomConfig,
   toCustomServer,
+  type CustomServer,
   type FormProblem,
 } from './customServer.ts';
 import { ConfigFieldInput, CustomServerFields, FormProblemContext, KEPT } from './fields.tsx';
-import { buildFieldPayload, fieldsOf, firstMissingRequiredField, initialFieldValues } from './fieldValues.ts';
+import {
+  buildFieldPayload,
+  fieldsOf,
+  firstMissingRequiredField,
+  initialFieldValues,
+  type FieldValues,
+} from './fieldValues.ts';
 import { comparePermissions, PermissionConsentPanel } from './PermissionConsentPanel.tsx';
-import { DeviceCodeNotice, OwnClientFields, SetupGuide } from './signInParts.tsx';
+import { DeviceCodeNotice, OwnClientFields, SetupGuide, type OwnClient } from './signInParts.tsx';
 import { canSignIn, useConnectionSetup } from './useConnectionSetup.ts';
 
 export interface Editing {
@@ -38,6 +46,15 @@ interface ConnectionConfigStepProps {
   onCancel: () => void;
   /** Leaves the form for the chat. */
   onAskAI?: (question: string) => void;
+}
+
+/** What the owner has typed into it. */
+interface SetupForm {
+  name: string;
+  values: FieldValues;
+  server: CustomServer;
+  client: OwnClient;
+  bringsClient: boolean;
 }
 
 const howToConnect = ({ name }: CatalogEntry) =>
@@ -64,16 +81,22 @@ export function ConnectionConfigStep({
     : undefined;
   const { requested, hasChanged } = comparePermissions(template.permissions, previousPermissions);
 
-  const [name, setName] = useState(connection?.name ?? template.name);
+  // Some services show a secret only once, and Escape closes the form.
+  const [edits, setEdits] = useUnsentEdits<SetupForm>(`connection:${connection?.id ?? template.id}`, false);
+  const change = (changed: Partial<SetupForm>) => setEdits((known) => ({ ...known, ...changed }));
   const [initial] = useState(() => initialFieldValues(fields, editing?.values));
-  const [values, setValues] = useState(initial);
-  const [server, setServer] = useState(() => toCustomServer(template, connection?.config));
-  const [client, setClient] = useState({ clientId: '', clientSecret: '' });
+  const [storedServer] = useState(() => toCustomServer(template, connection?.config));
   const [consented, setConsented] = useState(
     requested.length === 0 || (!!previousPermissions && !hasChanged),
   );
   const needsClient = Boolean(template.oauth) && !canSignIn(template) && !editing?.clientId;
-  const [bringsClient, setBringsClient] = useState(needsClient);
+  const {
+    name = connection?.name ?? template.name,
+    server = storedServer,
+    client = { clientId: '', clientSecret: '' },
+    bringsClient = needsClient,
+  } = edits;
+  const values = { ...initial, ...edits.values };
   const signsIn = bringsClient || (!editing && canSignIn(template));
 
   const [refusal, setRefusal] = useState<FormProblem>();
@@ -118,7 +141,10 @@ export function ConnectionConfigStep({
     setRefusal(found);
     if (found) {
       if (!found.key) toast.error(found.text);
-    } else if ((await connect()) && form.current) onDone();
+    } else if (await connect()) {
+      setEdits({});
+      if (form.current) onDone();
+    }
   }
 
   const inputs = (list: CatalogEntry['configFields'], secret: boolean) =>
@@ -128,7 +154,7 @@ export function ConnectionConfigStep({
         field={storedKeys.includes(field.key) ? { ...field, placeholder: KEPT } : field}
         secret={secret}
         value={values[field.key]}
-        onChange={(value) => setValues({ ...values, [field.key]: value })}
+        onChange={(value) => change({ values: { ...edits.values, [field.key]: value } })}
       />
     ));
   const addLabel = unnamed ? 'Install' : 'Connect';
@@ -142,12 +168,16 @@ export function ConnectionConfigStep({
     >
       <FormProblemContext value={refusal}>
         {!unnamed && (
-          <ConfigFieldInput field={{ key: 'name', label: 'Name' }} value={name} onChange={setName} />
+          <ConfigFieldInput
+            field={{ key: 'name', label: 'Name' }}
+            value={name}
+            onChange={(typed) => change({ name: typed })}
+          />
         )}
         {isCustom(template) && (
           <CustomServerFields
             server={server}
-            onChange={setServer}
+            onChange={(changed) => change({ server: changed })}
             hasHeaders={connection?.config.transport !== 'remote'}
           />
         )}
@@ -158,10 +188,12 @@ export function ConnectionConfigStep({
           <Checkbox
             label={editing?.clientId ? 'Sign in with another OAuth client' : 'Use my own OAuth client'}
             checked={bringsClient}
-            onCheckedChange={setBringsClient}
+            onCheckedChange={(checked) => change({ bringsClient: checked })}
           />
         )}
-        {bringsClient && <OwnClientFields entry={template} client={client} onChange={setClient} />}
+        {bringsClient && (
+          <OwnClientFields entry={template} client={client} onChange={(typed) => change({ client: typed })} />
+        )}
       </FormProblemContext>
       <PermissionConsentPanel
         permissions={template.permissions}
@@ -182,7 +214,13 @@ export function ConnectionConfigStep({
             {signsIn ? 'Sign in' : editing ? 'Save' : addLabel}
           </Button>
         )}
-        <Button variant="quiet" onClick={onCancel}>
+        <Button
+          variant="quiet"
+          onClick={() => {
+            if (!setup.isPending) setEdits({});
+            onCancel();
+          }}
+        >
           {setup.isPending ? 'Continue in the background' : 'Cancel'}
         </Button>
         {onAskAI && !isCustom(template) && !setup.isPending && (

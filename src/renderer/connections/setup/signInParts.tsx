@@ -65,7 +65,7 @@ export function SetupGuide({ entryId }: { entryId: string }) {
   );
 }
 
-interface OwnClient {
+export interface OwnClient {
   clientId: string;
   clientSecret: string;
 }
