@@ -10,11 +10,13 @@ import { FirstRunGate } from './onboarding/FirstRunGate.tsx';
 import { screens } from './routes.tsx';
 import { TodoDoneNotice } from './runs/operations/TodoDoneNotice.tsx';
 import { pressWhatMoved } from './shell/pressWhatMoved.ts';
+import { refuseStrayFiles } from './shell/refuseStrayFiles.ts';
 import { Root } from './shell/Root.tsx';
 import { registerGate, registerScreens } from './shell/screens.ts';
 import { suppressContextMenu } from './shell/suppressContextMenu.ts';
 
 suppressContextMenu(document);
+refuseStrayFiles(document);
 pressWhatMoved(document);
 registerScreens(screens);
 registerGate(FirstRunGate);

@@ -1,9 +1,11 @@
 import { lazy, useState } from 'react';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { renderInWindow } from '#renderer/testing/renderInWindow.tsx';
+import { useFileDrop } from '#renderer/ui/useFileDrop.ts';
 import { BOUNDARY_ERROR_EVENT, ErrorBoundary } from './ErrorBoundary.tsx';
 import { PageHeader } from './PageHeader.tsx';
 import { PointerEventsSafetyNet } from './PointerEventsSafetyNet.tsx';
+import { refuseStrayFiles } from './refuseStrayFiles.ts';
 import { suppressContextMenu } from './suppressContextMenu.ts';
 import { useUIStore } from './uiStore.ts';
 import { useSetPageContext } from './useSetPageContext.ts';
@@ -45,6 +47,32 @@ test("the browser's menu opens nowhere", async () => {
   expect(opens(screen.getByText('Editable').element())).toBe(false);
   restore();
   expect(opens(screen.getByText('Plain').element())).toBe(true);
+});
+
+test('a file is refused where nothing takes it, and there alone', async () => {
+  onTestFinished(refuseStrayFiles(document));
+  const take = vi.fn();
+  function Taker() {
+    return <p {...useFileDrop(take).dropTarget}>Here</p>;
+  }
+  const { screen } = await renderInWindow(
+    <>
+      <p>Elsewhere</p>
+      <Taker />
+    </>,
+  );
+  const drag = (type: string, text: string) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['1'], 'prices.csv'));
+    const event = new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer });
+    screen.getByText(text).element().dispatchEvent(event);
+    return event.defaultPrevented && dataTransfer.dropEffect;
+  };
+  for (const type of ['dragover', 'drop']) {
+    expect(drag(type, 'Elsewhere')).toBe('none');
+    drag(type, 'Here');
+  }
+  expect(take).toHaveBeenCalledOnce();
 });
 
 test('the page context follows the mounted screen', async () => {

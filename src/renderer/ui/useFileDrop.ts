@@ -5,6 +5,8 @@ export function useFileDrop(onFiles: (files: File[]) => void) {
   const [isDragging, setDragging] = useState(false);
   const dragged = (isOver: boolean) => (event: DragEvent) => {
     if (!event.dataTransfer.types.includes('Files')) return;
+    // React also tells of what happens in a dialog that one of its parts has opened.
+    if (!event.currentTarget.contains(event.target as Element)) return;
     event.preventDefault();
     // One of its parts may take files, too.
     event.stopPropagation();

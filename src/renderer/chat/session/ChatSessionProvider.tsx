@@ -9,6 +9,8 @@ import type { SendOptions } from './useSending.ts';
 export interface PendingRequest {
   message: string;
   options?: SendOptions;
+  /** With them it is not sent yet. */
+  files?: readonly File[] | undefined;
 }
 
 interface ChatSessionProviderProps extends Pick<
@@ -29,8 +31,9 @@ export function ChatSessionProvider({
 }: ChatSessionProviderProps) {
   const chat = useChatSession(options);
 
-  const startConversation = useEffectEvent(({ message, options: sendOptions }: PendingRequest) => {
-    chat.startConversation(message, sendOptions);
+  const startConversation = useEffectEvent(({ message, options: sendOptions, files }: PendingRequest) => {
+    if (files) chat.beginMessage(message, files);
+    else chat.startConversation(message, sendOptions);
     onPendingRequestConsumed?.();
   });
   useEffect(() => {

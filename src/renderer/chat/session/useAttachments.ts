@@ -81,8 +81,8 @@ export function useAttachments(
         if (!picked.canceled) await receiveUpload(picked);
       });
     },
-    async handleDrop(files: readonly File[]): Promise<void> {
-      askedIn.current = activeSessionId;
+    async handleDrop(files: readonly File[], sessionId = activeSessionId): Promise<void> {
+      askedIn.current = sessionId;
       for (const file of files) await uploading(`Could not read ${file.name}`, () => importFile(file));
     },
     /** The Word files that were kept, once the owner has decided about each. */

@@ -256,6 +256,12 @@ export function useChatSession({
 
     autoSubmitRef,
     autoSubmitOptionsRef,
+    /** Opens a new conversation for a message that was begun elsewhere, with files for it. */
+    beginMessage(content: string, files: readonly File[]): void {
+      tabs.handleNewTab();
+      draft.giveBack({ content, mentions: [], excludedContextIds: [] }, null);
+      void attachments.handleDrop(files, null);
+    },
     /** Begins a conversation with a message that was written elsewhere. */
     startConversation(message: string, options?: SendOptions): void {
       tabs.beginConversation();

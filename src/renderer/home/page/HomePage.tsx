@@ -12,6 +12,7 @@ import { useKeptScroll, useKeptState } from '#renderer/ui/wayBack.ts';
 import type { DecisionCard } from '#shared/feed/index.ts';
 import { countWaitingAgents, isAgentWaiting } from '#shared/home/index.ts';
 import { ComposeBar } from '../compose/ComposeBar.tsx';
+import { FilesIntoChat } from '../compose/FilesIntoChat.tsx';
 import { AtWork } from '../launcher/AtWork.tsx';
 import { CalendarGlance } from '../widgets/CalendarGlance.tsx';
 import { TodosGlance } from '../widgets/TodosGlance.tsx';
@@ -61,7 +62,7 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
           onSort={(sort) => setFilter({ ...filter, sort })}
         />
       </TopStrip>
-      <div className="flex min-h-0 flex-1 gap-9">
+      <FilesIntoChat className="flex min-h-0 flex-1 gap-9">
         <div className="flex min-w-0 flex-1 flex-col wide:max-w-204">
           <ScrollArea
             // What scrolls away under the compose bar fades instead of being cut.
@@ -85,7 +86,7 @@ export function HomePage({ onApproachChat }: { onApproachChat: () => void }) {
             <SideColumn>{side}</SideColumn>
           </ScrollArea>
         )}
-      </div>
+      </FilesIntoChat>
     </>
   );
 }

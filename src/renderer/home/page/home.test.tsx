@@ -52,6 +52,8 @@ async function home({ cards = [] as object[], items = [] as object[] }) {
   const state = { cards, items };
   const opened = await renderInWindow(<HomeScreen />, {
     answers: {
+      'artifacts.createTextArtifact': () => ({ id: 'list', name: 'Open invoices' }),
+      'chat.listSessions': () => [],
       'home.decisionStack': () => ({ cards: state.cards }),
       'feed.listItems': () => ({ items: state.items, total: state.items.length, hasMore: false }),
       'programs.list': () => [
@@ -104,6 +106,18 @@ it('shows a few of many, and all of them when asked', async () => {
   await expect.element(screen.getByText('1 of 10 briefings')).toBeVisible();
   await screen.getByRole('button', { name: 'Clear' }).click();
   await expect.poll(titles).toHaveLength(10);
+});
+
+it('takes a file that is dropped on it into a new chat, with what is written already', async () => {
+  const { screen, main } = await home({ cards: [todo('rent')] });
+  await screen.getByRole('textbox', { name: 'What should get done?' }).fill('Remind these');
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File(['Harbour Cafe;1250'], 'Open invoices.csv'));
+  const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+  screen.getByText('Do rent').element().dispatchEvent(drop);
+  await expect.element(screen.getByRole('button', { name: 'Remove Open invoices' })).toBeVisible();
+  await expect.element(screen.getByRole('combobox', { name: 'Message' })).toHaveValue('Remind these');
+  expect(main.calls.filter(({ path }) => path === 'chat.sendMessage')).toEqual([]);
 });
 
 it('lets no text, however long, push the other cards out of sight', async () => {
