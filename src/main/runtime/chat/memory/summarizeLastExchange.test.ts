@@ -295,6 +295,9 @@ test('a mail that is asked about again after a start brings back no older words,
   expect(ofWords).toMatch(/The owner's words:\s+Never tell her/);
   expect(ofWords).not.toContain('2020');
   expect(ofExchange).not.toContain('"facts"');
+  // What he may want next is written in the language of his own message, not in that of the notice of the start.
+  expect(ofExchange).toContain('User: A Newfoundland is 110 now');
+  expect(ofExchange).not.toContain('System notice');
   expect(others).toEqual([]);
 });
 
