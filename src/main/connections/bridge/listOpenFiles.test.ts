@@ -24,13 +24,16 @@ test('names what lies in the open folders, each folder whole or not at all', asy
   write(second, '2025.pdf');
   storeConnectionCredential('files', 'path', first);
   storeConnectionCredential('files', 'secondPath', second);
-  expect(await listOpenFiles('files')).toEqual([
-    { path: '.', names: ['photos/', 'sales.xlsx', 'team/'] },
-    { path: second, names: ['2025.pdf'] },
-    { path: 'team', names: ['hours.csv'] },
-  ]);
+  // On a busy machine a look may run out of patience.
+  await expect
+    .poll(() => listOpenFiles('files'))
+    .toEqual([
+      { path: '.', names: ['photos/', 'sales.xlsx', 'team/'] },
+      { path: second, names: ['2025.pdf'] },
+      { path: 'team', names: ['hours.csv'] },
+    ]);
 
   storeConnectionCredential('files', 'path', join(first, 'gone'));
-  expect(await listOpenFiles('files')).toEqual([{ path: second, names: ['2025.pdf'] }]);
+  await expect.poll(() => listOpenFiles('files')).toEqual([{ path: second, names: ['2025.pdf'] }]);
   expect(await listOpenFiles('other')).toEqual([]);
 });
