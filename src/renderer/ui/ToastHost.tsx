@@ -47,8 +47,6 @@ export function ToastHost({
         // the rows' ends over what is pressed.
         position="top-center"
         offset={{ top: 'var(--toast-top, 0.25rem)' }}
-        // In a narrow window the middle belongs to those buttons, which take up to 20rem.
-        style={{ left: 'min(50%, 100% - 32rem)' }}
         expand
         gap={8}
         className="font-sans!"
