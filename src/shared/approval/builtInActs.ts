@@ -62,6 +62,13 @@ export const builtInActs: KnownActs = {
     confirm: 'Change to-do',
     without: ['id'],
   },
+  answer_job: {
+    title: 'Give this answer to the job that has asked?',
+    does: 'The job goes on with it. What it writes to others comes to Home for your approval.',
+    confirm: 'Give answer',
+    without: ['id'],
+    words: 'answer',
+  },
   save_learning: {
     title: 'Remember this for later work?',
     does: 'Your agents are told of it from now on, in other chats and runs too. You can remove it under Memory.',
