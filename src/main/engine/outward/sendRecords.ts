@@ -163,6 +163,9 @@ export const listPendingElsewhere = (
     )
     .all();
 
+const isSentElsewhere = (workspaceId: string, { stream, since }: { stream: string; since: string }) =>
+  and(eq(ofWorkspace, workspaceId), ne(ofStream, stream), isInState('committed'), gte(sendFields.at, since));
+
 /** To whom other work has answered the same message since then. */
 export const answeredElsewhere = (
   workspaceId: string,
@@ -171,15 +174,7 @@ export const answeredElsewhere = (
   getDb()
     .select({ addressee: sendFields.addressee })
     .from(seenItems)
-    .where(
-      and(
-        eq(ofWorkspace, workspaceId),
-        ne(ofStream, stream),
-        isInState('committed'),
-        eq(text('answers'), message),
-        gte(sendFields.at, since),
-      ),
-    )
+    .where(and(isSentElsewhere(workspaceId, { stream, since }), eq(text('answers'), message)))
     .all()
     .flatMap(({ addressee }) => addressee.split(','));
 
@@ -191,14 +186,7 @@ export const listSentElsewhere = (
   getDb()
     .select(sendFields)
     .from(seenItems)
-    .where(
-      and(
-        eq(ofWorkspace, workspaceId),
-        ne(ofStream, stream),
-        isInState('committed'),
-        gte(sendFields.at, since),
-      ),
-    )
+    .where(isSentElsewhere(workspaceId, { stream, since }))
     .orderBy(sendFields.at)
     .all();
 
